@@ -1,0 +1,41 @@
+# yra_layer(name DIRS folder... [INCLUDES folder...] [LIBS library...])
+# An object library of all sources below the folders. Object libraries keep the tables and registrations
+# that fill themselves while the program loads; a static library would drop them.
+function(yra_layer name)
+  cmake_parse_arguments(ARG "" "" "DIRS;INCLUDES;LIBS" ${ARGN})
+  set(sources)
+  foreach(dir IN LISTS ARG_DIRS)
+    file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${dir}/*.cpp)
+    list(APPEND sources ${found})
+  endforeach()
+  add_library(yra_${name} OBJECT ${sources})
+  target_include_directories(yra_${name} PRIVATE ${PROJECT_SOURCE_DIR})
+  target_include_directories(yra_${name} SYSTEM PRIVATE ${ARG_INCLUDES})
+  target_link_libraries(yra_${name} PRIVATE ${ARG_LIBS})
+  set_property(GLOBAL APPEND PROPERTY YRA_LAYERS yra_${name})
+  set_property(GLOBAL APPEND PROPERTY YRA_LAYER_LIBS ${ARG_LIBS})
+endfunction()
+
+# yra: the shared library, which exports the functions of sdk/include/zqyra_kmt.h and nothing else.
+# yra_internal: for tests and tools, every plain function of every layer and no stand-in for the chip.
+function(yra_library)
+  get_property(layers GLOBAL PROPERTY YRA_LAYERS)
+  get_property(libs GLOBAL PROPERTY YRA_LAYER_LIBS)
+  list(REMOVE_DUPLICATES libs)
+  set(objects)
+  foreach(layer IN LISTS layers)
+    list(APPEND objects $<TARGET_OBJECTS:${layer}>)
+  endforeach()
+
+  add_library(yra SHARED ${objects})
+  set_target_properties(yra PROPERTIES LINKER_LANGUAGE CXX VERSION ${PROJECT_VERSION}
+                        SOVERSION ${PROJECT_VERSION_MAJOR} LINK_DEPENDS ${PROJECT_SOURCE_DIR}/sdk/exports.map)
+  target_include_directories(yra INTERFACE ${PROJECT_SOURCE_DIR}/sdk/include)
+  target_link_options(yra PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map)
+  target_link_libraries(yra PRIVATE ${libs})
+
+  add_library(yra_internal INTERFACE)
+  target_sources(yra_internal INTERFACE ${objects})
+  target_include_directories(yra_internal INTERFACE ${PROJECT_SOURCE_DIR})
+  target_link_libraries(yra_internal INTERFACE ${libs})
+endfunction()

@@ -1,0 +1,55 @@
+// Message queues: command messages with a payload, from a pool that belongs to the queue they are first sent to.
+#pragma once
+
+#include <cstdint>
+
+struct zqyra_sdk_debug_prm_s;
+
+extern "C" {
+
+typedef struct zqyra_osa_msgq_obj_s zqyra_osa_msgq_obj_s;
+
+struct zqyra_osa_msgq_prm_s {
+  char name[128];
+  uint32_t capacity;
+  uint32_t reserved;
+  uint32_t statFlag;
+};
+
+enum zqyra_osa_msg_flag_e : uint32_t {
+  ZQYRA_OSA_MSG_WAIT_ACK = 2,  // the sender waits until the receiver acknowledges
+  ZQYRA_OSA_MSG_FREE_PRM = 4,  // the payload goes back to the accounted heap when the message is released
+};
+
+struct zqyra_osa_msg_s {
+  zqyra_osa_msgq_obj_s *owner;
+  zqyra_osa_msgq_obj_s *ackQueue;
+  void *prm;
+  int32_t status;
+  uint32_t cmd;    // 16 bits
+  uint32_t flags;  // 16 bits
+};
+
+int ZQYRA_SDK_Osa_MsgQInit(void);
+int ZQYRA_SDK_Osa_MsgQDeInit(void);
+int ZQYRA_SDK_Osa_MsgQCreate(zqyra_osa_msgq_obj_s **out, const zqyra_osa_msgq_prm_s *prm);
+int ZQYRA_SDK_Osa_MsgQDelete(zqyra_osa_msgq_obj_s *que);
+// Takes a free message of the queue, fills it and sends it into the same queue. When the send fails the payload stays
+// the caller's, whatever the flags.
+int ZQYRA_SDK_Osa_MsgQAllocMsgHndl(zqyra_osa_msgq_obj_s *que, zqyra_osa_msgq_obj_s *ackQueue, uint32_t cmd, void *prm,
+                                   uint32_t flags, zqyra_osa_msg_s **out, uint32_t priority);
+int ZQYRA_SDK_Osa_MsgQFreeMsgHndl(zqyra_osa_msg_s *msg);
+// A time-out of 0 does not wait; any other waits for ever.
+int ZQYRA_SDK_Osa_MsgQSend(zqyra_osa_msgq_obj_s *que, zqyra_osa_msg_s *msg, uint32_t timeout, uint32_t priority);
+int ZQYRA_SDK_Osa_MsgQRecv(zqyra_osa_msgq_obj_s *que, zqyra_osa_msg_s **out, uint32_t timeout);
+int ZQYRA_SDK_Osa_MsgQPeek(zqyra_osa_msgq_obj_s *que, zqyra_osa_msg_s **out);
+int ZQYRA_SDK_Osa_MsgQSendAck(zqyra_osa_msg_s *msg, int32_t status, uint32_t priority);
+uint32_t ZQYRA_SDK_Osa_MsgQGetCount(zqyra_osa_msgq_obj_s *que);
+uint32_t ZQYRA_SDK_Osa_MsgGetCmd(const zqyra_osa_msg_s *msg);
+void *ZQYRA_SDK_Osa_MsgGetPrm(const zqyra_osa_msg_s *msg);
+int32_t ZQYRA_SDK_Osa_MsgGetStatus(const zqyra_osa_msg_s *msg);
+uint32_t ZQYRA_SDK_Osa_MsgGetFlags(const zqyra_osa_msg_s *msg);
+int ZQYRA_SDK_Osa_MsgFreePrm(zqyra_osa_msg_s *msg);
+int ZQYRA_SDK_Osa_MsgQDebug(zqyra_osa_msgq_obj_s *que, zqyra_sdk_debug_prm_s *request);
+
+}  // extern "C"

@@ -1,0 +1,68 @@
+// Threads and their watchdog. The only place in the library that makes operating-system threads.
+#pragma once
+
+#include <cstdint>
+
+struct zqyra_sdk_debug_prm_s;
+
+extern "C" {
+
+typedef struct zqyra_osa_thr_obj_s zqyra_osa_thr_obj_s;
+typedef void *(*zqyra_osa_thr_entry_fn)(void *arg);
+
+struct zqyra_osa_thr_prm_s {
+  zqyra_osa_thr_entry_fn entry;
+  uint32_t priority;   // after creation: the priority in use
+  uint32_t stackSize;  // bytes; 0: the system's default
+  void *arg;
+  void *ctx;
+  char name[128];
+  uint32_t reserved;
+  uint32_t policy;  // 0 SCHED_RR, 1 SCHED_OTHER, 2 SCHED_RR, 3 SCHED_FIFO
+};
+
+struct zqyra_osa_thr_timeout_s {
+  uint32_t pid;
+  uint32_t tid;
+  const char *name;
+  uint32_t elapsedMs;
+};
+
+struct zqyra_osa_thr_monitor_s {
+  int (*callback)(void *arg, zqyra_osa_thr_timeout_s *report);
+  void *arg;
+  uint32_t intervalMs;
+  uint32_t timeoutMs;
+};
+
+int ZQYRA_SDK_Osa_ThrInit(void);
+int ZQYRA_SDK_Osa_ThrDeInit(void);
+int ZQYRA_SDK_Osa_ThrCreate(zqyra_osa_thr_obj_s **out, zqyra_osa_thr_prm_s *prm);
+// Waits until the thread has ended. With cancel 1 the thread is asked to end: its blocking waits answer with a
+// failure, and what it is working on is finished first.
+int ZQYRA_SDK_Osa_ThrDelete(zqyra_osa_thr_obj_s *thr, uint32_t cancel);
+int ZQYRA_SDK_Osa_ThrJoin(zqyra_osa_thr_obj_s *thr);
+void ZQYRA_SDK_Osa_ThrExit(zqyra_osa_thr_obj_s *thr, void *value);
+int ZQYRA_SDK_Osa_ThrDetach(zqyra_osa_thr_obj_s *thr);
+void ZQYRA_SDK_Osa_ThrTestCancel(void);
+int ZQYRA_SDK_Osa_ThrSetCancelState(uint32_t state, int *old);
+int ZQYRA_SDK_Osa_ThrSetCancelType(uint32_t type, int *old);
+int ZQYRA_SDK_Osa_ThrBind(zqyra_osa_thr_obj_s *thr, uint32_t cpu);
+int ZQYRA_SDK_Osa_ThrSetPriority(zqyra_osa_thr_obj_s *thr, uint32_t priority);
+int ZQYRA_SDK_Osa_ThrRegMonitor(zqyra_osa_thr_obj_s *thr, const zqyra_osa_thr_monitor_s *monitor);
+int ZQYRA_SDK_Osa_ThrMonitorStart(zqyra_osa_thr_obj_s *thr);
+int ZQYRA_SDK_Osa_ThrMonitorStop(zqyra_osa_thr_obj_s *thr);
+int ZQYRA_SDK_Osa_ThrIncRunCnt(zqyra_osa_thr_obj_s *thr);
+uint32_t ZQYRA_SDK_Osa_ThrGetRunCnt(zqyra_osa_thr_obj_s *thr);
+uint32_t ZQYRA_SDK_Osa_ThrGetCount(void);
+void *ZQYRA_SDK_Osa_ThrGetCtx(zqyra_osa_thr_obj_s *thr);
+const char *ZQYRA_SDK_Osa_ThrGetName(zqyra_osa_thr_obj_s *thr);
+uint32_t ZQYRA_SDK_Osa_ThrIsExited(zqyra_osa_thr_obj_s *thr);
+int ZQYRA_SDK_Osa_ThrSetPid(zqyra_osa_thr_obj_s *thr, uint32_t pid);
+uint32_t ZQYRA_SDK_Osa_GetTid(void);
+uint32_t ZQYRA_SDK_Osa_GetPid(void);
+int ZQYRA_SDK_Osa_ThrGetAttributes(zqyra_osa_thr_obj_s *thr, uint32_t tid);
+int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *request);
+int ZQYRA_SDK_Osa_ThrDebugCfg(const uint32_t *tid, const uint32_t *typeAndValue);
+
+}  // extern "C"

@@ -1,0 +1,61 @@
+// Tasks: a thread that serves a mailbox.
+#pragma once
+
+#include <cstdint>
+
+#include "sdk/core/osa_mbx.h"
+#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa_thr.h"
+
+extern "C" {
+
+typedef struct zqyra_osa_tsk_obj_s zqyra_osa_tsk_obj_s;
+// Every message handed to a handler ends in ZQYRA_SDK_Osa_TskAckOrFreeMsg.
+typedef void (*zqyra_osa_tsk_handler_fn)(zqyra_osa_tsk_obj_s *tsk, zqyra_osa_msg_s *msg);
+
+struct zqyra_osa_tsk_prm_s {
+  zqyra_osa_tsk_handler_fn handler;
+  uint32_t priority;
+  uint32_t stackSize;
+  void *userData;
+  void *ctx;
+  char name[128];
+  uint32_t statFlag;
+};
+
+struct zqyra_osa_tsk_prm_ex_s {
+  zqyra_osa_tsk_handler_fn handler;
+  uint32_t policy;
+  uint32_t priority;
+  uint32_t stackSize;
+  uint32_t statFlag;
+  void *ctx;
+  char name[128];
+};
+
+int ZQYRA_SDK_Osa_TskInit(void);
+int ZQYRA_SDK_Osa_TskDeInit(void);
+int ZQYRA_SDK_Osa_TskCreate(zqyra_osa_tsk_obj_s **out, const zqyra_osa_tsk_prm_s *prm);
+int ZQYRA_SDK_Osa_TskCreateEx(zqyra_osa_tsk_obj_s **out, const zqyra_osa_tsk_prm_ex_s *prm);
+int ZQYRA_SDK_Osa_TskDelete(zqyra_osa_tsk_obj_s *tsk);
+int ZQYRA_SDK_Osa_TskSendMsg(zqyra_osa_tsk_obj_s *to, zqyra_osa_tsk_obj_s *from, uint32_t cmd, void *prm,
+                             uint16_t flags);
+int ZQYRA_SDK_Osa_TskBroadcastMsg(zqyra_osa_tsk_obj_s **list, zqyra_osa_tsk_obj_s *from, uint32_t cmd, void *prm,
+                                  uint16_t flags);
+int ZQYRA_SDK_Osa_TskRecvMsg(zqyra_osa_tsk_obj_s *tsk, zqyra_osa_msg_s **out);
+int ZQYRA_SDK_Osa_TskCheckMsg(zqyra_osa_tsk_obj_s *tsk, zqyra_osa_msg_s **out);
+int ZQYRA_SDK_Osa_TskFlush(zqyra_osa_tsk_obj_s *tsk);
+int ZQYRA_SDK_Osa_TskWaitCmd(zqyra_osa_tsk_obj_s *tsk, zqyra_osa_msg_s **out, uint16_t cmd);
+int ZQYRA_SDK_Osa_TskAckOrFreeMsg(zqyra_osa_msg_s *msg, int32_t status);
+int ZQYRA_SDK_Osa_TskFlushExpectedMsg(zqyra_osa_tsk_obj_s *tsk, const uint32_t *cmds, uint32_t count);
+zqyra_osa_mbx_obj_s *ZQYRA_SDK_Osa_TskGetMbx(zqyra_osa_tsk_obj_s *tsk);
+zqyra_osa_mutex_obj_s *ZQYRA_SDK_Osa_TskGetMutex(zqyra_osa_tsk_obj_s *tsk);
+zqyra_osa_thr_obj_s *ZQYRA_SDK_Osa_TskGetThr(zqyra_osa_tsk_obj_s *tsk);
+void *ZQYRA_SDK_Osa_TskGetCtx(zqyra_osa_tsk_obj_s *tsk);
+int ZQYRA_SDK_Osa_TskIncRunCnt(zqyra_osa_tsk_obj_s *tsk);
+uint32_t ZQYRA_SDK_Osa_TskGetRunCnt(zqyra_osa_tsk_obj_s *tsk);
+int ZQYRA_SDK_Osa_TskSetUserData(zqyra_osa_tsk_obj_s *tsk, uint32_t value);
+uint32_t ZQYRA_SDK_Osa_TskGetUserData(zqyra_osa_tsk_obj_s *tsk);
+int ZQYRA_SDK_Osa_TskDebug(zqyra_osa_tsk_obj_s *tsk, zqyra_sdk_debug_prm_s *request);
+
+}  // extern "C"
