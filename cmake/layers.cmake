@@ -1,13 +1,16 @@
-# yra_layer(name DIRS folder... [INCLUDES folder...] [LIBS library...])
-# An object library of all sources below the folders. Object libraries keep the tables and registrations
-# that fill themselves while the program loads; a static library would drop them.
+# yra_layer(name SOURCES pattern... [EXCLUDE regex] [INCLUDES folder...] [LIBS library...])
+# An object library of all sources that the patterns find, folders below them included. Object libraries keep the tables
+# and registrations that fill themselves while the program loads; a static library would drop them.
 function(yra_layer name)
-  cmake_parse_arguments(ARG "" "" "DIRS;INCLUDES;LIBS" ${ARGN})
-  set(sources)
-  foreach(dir IN LISTS ARG_DIRS)
-    file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${dir}/*.cpp)
-    list(APPEND sources ${found})
-  endforeach()
+  cmake_parse_arguments(ARG "" "EXCLUDE" "SOURCES;INCLUDES;LIBS" ${ARGN})
+  list(TRANSFORM ARG_SOURCES PREPEND ${PROJECT_SOURCE_DIR}/)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${ARG_SOURCES})
+  if(ARG_EXCLUDE)
+    list(FILTER sources EXCLUDE REGEX ${ARG_EXCLUDE})
+  endif()
+  if(NOT sources)
+    return()
+  endif()
   add_library(yra_${name} OBJECT ${sources})
   target_include_directories(yra_${name} PRIVATE ${PROJECT_SOURCE_DIR})
   target_include_directories(yra_${name} SYSTEM PRIVATE ${ARG_INCLUDES})
