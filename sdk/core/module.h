@@ -86,23 +86,13 @@ class Module : public ModuleBase {
     unlock();
   }
 
-  // The same for one object, or for all when it is null.
+  // The same for one object, or for all when it is null. An address at which no live object stands is passed over, so
+  // it may come from outside as a number.
   template <class F>
-  void each(Object *one, F f) {
-    if (one) {
-      f(*one);
-    } else {
-      each(f);
-    }
-  }
-
-  // The object at an address that came from outside as a number; null when no live object stands there.
-  Object *find(const void *address) {
-    Object *found = nullptr;
+  void each(const Object *one, F f) {
     each([&](Object &object) {
-      if (&object == address) found = &object;
+      if (!one || &object == one) f(object);
     });
-    return found;
   }
 };
 
