@@ -76,4 +76,12 @@ int Condition::sleep(Mutex &mutex, const Deadline &deadline) {
   return status == 0 && stop->requested() ? ECANCELED : status;
 }
 
+int sleepUnlessStopped(uint32_t milliseconds) {
+  Mutex mutex;
+  Condition nobodyNotifies;
+  std::lock_guard<Mutex> guard(mutex);
+  const int status = nobodyNotifies.wait(mutex, Deadline::after(milliseconds), [] { return false; });
+  return status == ETIMEDOUT ? 0 : status;
+}
+
 }  // namespace yra

@@ -98,4 +98,7 @@ class Condition {
   pthread_cond_t c_;
 };
 
+// Sleeps for the milliseconds: 0. When the calling thread shall end, the sleep ends too: ECANCELED.
+int sleepUnlessStopped(uint32_t milliseconds);
+
 }  // namespace yra
