@@ -56,9 +56,9 @@ int ZQYRA_ALG_Log_DefaultOutput(void *context, int value, const char *format, va
 #define ALG_LOG_ERR_AT(where, ...) ALG_LOG_AT(where, ZQYRA_ALG_LOG_ERROR, "Error", __VA_ARGS__)
 #define ALG_LOG_WARN_AT(where, ...) ALG_LOG_AT(where, ZQYRA_ALG_LOG_WARNING, "Warning", __VA_ARGS__)
 #define ALG_LOG_INFO_AT(where, ...) ALG_LOG_AT(where, ZQYRA_ALG_LOG_INFO, "Info", __VA_ARGS__)
-#define ALG_LOG_ERR(...) ALG_LOG_ERR_AT(YRA_HERE, __VA_ARGS__)
-#define ALG_LOG_WARN(...) ALG_LOG_WARN_AT(YRA_HERE, __VA_ARGS__)
-#define ALG_LOG_INFO(...) ALG_LOG_INFO_AT(YRA_HERE, __VA_ARGS__)
+#define ALG_LOG_ERR(...) ALG_LOG_ERR_AT((YRA_HERE), __VA_ARGS__)
+#define ALG_LOG_WARN(...) ALG_LOG_WARN_AT((YRA_HERE), __VA_ARGS__)
+#define ALG_LOG_INFO(...) ALG_LOG_INFO_AT((YRA_HERE), __VA_ARGS__)
 
 namespace yra {
 
@@ -69,11 +69,11 @@ int badParameter(const char *module, const char *file, Where where, const char *
 
 // The answer of a function that refuses its parameters: return ALG_BAD_PARAMETER("num > 0");
 #define ALG_BAD_PARAMETER_AT(where, condition) ::yra::badParameter(ALG_LOG_TAG, __FILE__, where, condition)
-#define ALG_BAD_PARAMETER(condition) ALG_BAD_PARAMETER_AT(YRA_HERE, condition)
+#define ALG_BAD_PARAMETER(condition) ALG_BAD_PARAMETER_AT((YRA_HERE), condition)
 
 // Refuses the call with -2 unless the condition holds. The log shows the condition as written here, or the text given.
 #define ALG_CHECK(condition) ALG_CHECK_TEXT(condition, #condition)
-#define ALG_CHECK_TEXT(condition, text) ALG_CHECK_AT(YRA_HERE, condition, text)
+#define ALG_CHECK_TEXT(condition, text) ALG_CHECK_AT((YRA_HERE), condition, text)
 // In the name of another function.
 #define ALG_CHECK_AT(where, condition, text)                    \
   do {                                                          \
