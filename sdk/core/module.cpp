@@ -1,74 +1,76 @@
 #include "sdk/core/module.h"
 
 #include <mutex>
-#include <string>
-#include <vector>
 
 #include "sdk/core/osa_mutex.h"
 
 namespace yra {
 
-int ModuleBase::start(Where where) {
-  std::unique_lock<Mutex> gate(gate_);
-  if (started()) {
-    const uint32_t users = ++refCnt_;
-    gate.unlock();
-    LOG_INFO_AT(where, "Module refCnt:%d\n", users);
-    return 0;
-  }
+ModuleChange ModuleBase::enter() {
+  std::lock_guard<Mutex> gate(gate_);
+  if (started()) return {ModuleChange::Joined, ++refCnt_, 0, {}};
   if (lockName_) {
     zqyra_osa_mutex_prm_s prm{};
     copyName(prm.name, lockName_);
     prm.statFlag = 1;
     const int status = ZQYRA_SDK_Osa_MutexCreate(&namedLock_, &prm);
-    if (status != 0) return status;
+    if (status != 0) return {ModuleChange::NotStarted, 0, status, {}};
   }
   first_ = last_ = nullptr;
   count_ = 0;
   nextId_ = 0;
   refCnt_ = 1;
   started_ = true;
-  gate.unlock();
-  LOG_INFO_AT(where, "Moduel inited!\n");
-  return 0;
+  return {ModuleChange::Started, 1, 0, {}};
+}
+
+ModuleChange ModuleBase::leave() {
+  std::lock_guard<Mutex> gate(gate_);
+  if (refCnt_ == 0) return {started() ? ModuleChange::NoUsers : ModuleChange::NotStarted, 0, 0, {}};
+  if (--refCnt_ > 0) return {ModuleChange::Left, refCnt_, 0, {}};
+
+  ModuleChange change{ModuleChange::Stopped, 0, 0, {}};
+  lock();
+  for (const ModuleObject *object = first_; object; object = object->next) change.alive.emplace_back(object->name);
+  unlock();
+  if (!change.alive.empty()) {
+    change.kind = ModuleChange::ObjectsAlive;
+    return change;
+  }
+  started_ = false;
+  if (namedLock_) change.status = ZQYRA_SDK_Osa_MutexDelete(namedLock_);
+  namedLock_ = nullptr;
+  return change;
+}
+
+int ModuleBase::start(Where where) {
+  const ModuleChange change = enter();
+  if (change.kind == ModuleChange::Joined) LOG_INFO_AT(where, "Module refCnt:%d\n", change.users);
+  if (change.kind == ModuleChange::Started) LOG_INFO_AT(where, "Moduel inited!\n");
+  return change.status;
 }
 
 int ModuleBase::stop(Where where) {
-  std::unique_lock<Mutex> gate(gate_);
-  if (refCnt_ == 0) {
-    gate.unlock();
-    LOG_WARN_AT(where, "invalid refCnt:%d\n", 0);
+  const ModuleChange change = leave();
+  if (change.kind == ModuleChange::Left) {
+    LOG_WARN_AT(where, "pModule->refCnt:%u\n", change.users);
     return 0;
   }
-  if (--refCnt_ > 0) {
-    const uint32_t users = refCnt_;
-    gate.unlock();
-    LOG_WARN_AT(where, "pModule->refCnt:%u\n", users);
-    return 0;
-  }
-
-  std::vector<std::string> alive;
-  lock();
-  for (const ModuleObject *object = first_; object; object = object->next) alive.emplace_back(object->name);
-  unlock();
-  if (!alive.empty()) {
-    gate.unlock();
+  if (change.kind == ModuleChange::ObjectsAlive) {
     LOG_ERR_AT(where, " res leak,pls check...\n");
-    for (const std::string &name : alive) {
+    for (const std::string &name : change.alive) {
       LOG_WARN_AT((Where{leakFunction_, __LINE__}), " obj name:%s\n", name.c_str());
     }
     return -1;
   }
-
-  started_ = false;
-  zqyra_osa_mutex_obj_s *const namedLock = namedLock_;
-  namedLock_ = nullptr;
-  const int status = namedLock ? ZQYRA_SDK_Osa_MutexDelete(namedLock) : 0;
-  gate.unlock();
+  if (change.kind != ModuleChange::Stopped) {
+    LOG_WARN_AT(where, "invalid refCnt:%d\n", 0);
+    return 0;
+  }
   LOG_INFO_AT(where, "pModule->refCnt:%u\n", 0u);
-  if (status != 0) {
-    LOG_ERR_AT(where, "Module mutext destroy failed:%d\n", status);
-    return status;
+  if (change.status != 0) {
+    LOG_ERR_AT(where, "Module mutext destroy failed:%d\n", change.status);
+    return change.status;
   }
   LOG_INFO_AT(where, "Module Deinited!\n");
   return 0;

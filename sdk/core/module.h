@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "sdk/core/sync.h"
 #include "sdk/core/utils_log.h"
@@ -28,6 +30,14 @@ void copyName(char (&to)[N], const char *from) {
   to[i] = 0;
 }
 
+// What a start or stop has come to.
+struct ModuleChange {
+  enum Kind { Started, Joined, NotStarted, NoUsers, Left, ObjectsAlive, Stopped } kind;
+  uint32_t users;                  // after the change
+  int status = 0;                  // of making or deleting the module lock
+  std::vector<std::string> alive;  // ObjectsAlive: their names
+};
+
 class ModuleBase {
  public:
   // The lock's name, and the function in whose name a stop lists the objects left. Without a lock's name the module
@@ -39,6 +49,9 @@ class ModuleBase {
   // answers -1 and leaves the module running.
   int start(Where where);
   int stop(Where where);
+  // The same without a log line, for modules that word theirs in their own way.
+  ModuleChange enter();
+  ModuleChange leave();
 
   bool started() const { return started_.load(std::memory_order_acquire); }
   // Tells the caller of a create function to start the core first.
