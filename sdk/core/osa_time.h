@@ -16,6 +16,7 @@ uint32_t ZQYRA_SDK_Osa_GetCurMsTime(void);
 // The monotonic clock itself.
 uint64_t ZQYRA_SDK_Osa_GetMonotonicMs(void);
 uint64_t ZQYRA_SDK_Osa_GetMonotonicUs(void);
+// Microseconds of the wall clock since the module's first start.
 uint64_t ZQYRA_SDK_Osa_GetCurUsTime(void);
 
 struct zqyra_osa_timeval_s {
@@ -49,8 +50,10 @@ uint64_t ZQYRA_SDK_Osa_GetDateTime64(zqyra_osa_datetime_s *out);
 uint32_t ZQYRA_SDK_Osa_PackDateTime(const time_t *when);
 int ZQYRA_SDK_Osa_UnpackDateTime(uint32_t packed, zqyra_osa_date_rec_s *out);
 
+// A signal ends the sleep when less than a second of it remains.
 int ZQYRA_SDK_Osa_Msleep(uint32_t milliseconds);
 
+// The address in *out stands for the physical one; give it back with the same size.
 int ZQYRA_SDK_Osa_DevMemMap(uint32_t physical, uint32_t size, void **out);
 int ZQYRA_SDK_Osa_DevMemUnmap(void *address, uint32_t size);
 
@@ -58,3 +61,10 @@ int ZQYRA_SDK_Osa_DevMemUnmap(void *address, uint32_t size);
 int getMon(zqyra_osa_date_rec_s *out);
 
 }  // extern "C"
+
+namespace yra {
+
+// Year, month and day of a date in the compiler's form, "May  9 2026".
+void readBuildDate(const char *date, zqyra_osa_date_rec_s *out);
+
+}  // namespace yra
