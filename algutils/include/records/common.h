@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "algutils/include/kepo_grv_platform_config.h"
+#include "platform/novatek/kepo_grv_platform_config.h"
 #include "algutils/include/kepo_types.h"
 
 struct zqyra_alg_utils_create_param_tag {
