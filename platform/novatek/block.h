@@ -11,17 +11,18 @@ namespace nvt {
 class Block {
  public:
   Block() = default;
-  Block(const Block &) = delete;
-  Block &operator=(const Block &) = delete;
+  Block(Block &&other) noexcept : memory_(other.memory_) { other.detach(); }
+  Block &operator=(Block &&) = delete;
   ~Block() { release(); }
 
   // For an owner that holds nothing. 0, or the allocation's failure.
-  int allocate(uint32_t size, const char *name) {
+  int allocate(uint64_t size, const char *name) {
+    if (size > UINT32_MAX) return -1;
     void *virt = nullptr;
-    const int status = IT_SDK_memAlloc(&memory_.phys, &virt, size, IT_SDK_MEM_NAMED, name);
+    const int status = IT_SDK_memAlloc(&memory_.phys, &virt, static_cast<uint32_t>(size), IT_SDK_MEM_NAMED, name);
     if (status != 0) return status;
     memory_.virt = reinterpret_cast<uint64_t>(virt);
-    memory_.size = size;
+    memory_.size = static_cast<uint32_t>(size);
     return 0;
   }
 
