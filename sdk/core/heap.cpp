@@ -138,6 +138,7 @@ void *ZQYRA_SDK_MemAlloc(uint64_t size) {
   }
   auto *const header = new (memory) Header{malloc_usable_size(memory) - sizeof(Header)};
   count(&Stripe::allocated, header->usableSize);
+  if (yra::heapBacktrace.on()) yra::heapBacktrace.printAlloc(size, header + 1, 0);
   return header + 1;
 }
 
@@ -155,6 +156,7 @@ int ZQYRA_SDK_MemFree(void *ptr) {
   if (!ptr) return FATAL_REPORT(-1);
   Header *const header = static_cast<Header *>(ptr) - 1;
   count(&Stripe::freed, header->usableSize);
+  if (yra::heapBacktrace.on()) yra::heapBacktrace.printFree(ptr, 0);
   free(header);
   return 0;
 }

@@ -7,6 +7,7 @@
 #include "sdk/core/heap.h"
 
 struct zqyra_sdk_debug_prm_s;
+struct zqyra_utils_rbtree_s;
 
 enum zqyra_sdk_memory_type_e : uint32_t {
   ZQYRA_SDK_MEMORY_TYPE_HOST_CPU = 0,
@@ -82,6 +83,9 @@ int ZQYRA_SDK_Utils_Mem_UnMapExt(zqyra_utils_mem_hndl_s *hndl, uint64_t address,
 int ZQYRA_SDK_Utils_Mem_FlushCache(zqyra_utils_mem_hndl_s *hndl, uint64_t size, void *virt, uint64_t phys);
 int ZQYRA_SDK_Utils_Mem_CacheOpExt(zqyra_utils_mem_hndl_s *hndl, uint64_t size, void *virt, uint64_t phys,
                                    uint32_t operation, uint32_t memType);
+
+// The size that a tree of sizes holds for an address, taken out of it if remove is 1; 0 when there is none.
+uint64_t ZQYRA_SDK_Utils_Mem_GetSizeFromRbTree(zqyra_utils_rbtree_s *tree, int64_t key, uint32_t remove);
 
 // 128 bytes, so that tables of it keep their step.
 struct zqyra_utils_mem_stat_s {

@@ -1,0 +1,75 @@
+// The memory service with what it needs, and platform memory that is ordinary memory.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "sdk/core/osa_mutex.h"
+#include "sdk/core/utils_mem.h"
+#include "sdk/core/utils_mem_backend.h"
+#include "sdk/core/utils_rbtree.h"
+#include "tests/support/log_capture.h"
+
+class FakePlatform {
+ public:
+  FakePlatform() { ZQYRA_SDK_Utils_Mem_RegPlatform(&kFunctions); }
+  ~FakePlatform() { ZQYRA_SDK_Utils_Mem_RegPlatform(nullptr); }
+
+  static constexpr uint64_t kOffset = 0x1000000000;  // from an address for the processor to one for devices
+
+  inline static std::string calls;
+  inline static int failFree = 0, failFlush = 0;
+
+ private:
+  static int alloc(uint64_t *phys, void **virt, uint32_t size, uint32_t kind, const char *name) {
+    calls += "alloc " + std::to_string(size) + " " + std::to_string(kind) + " " + name + "\n";
+    *virt = malloc(size);
+    *phys = reinterpret_cast<uintptr_t>(*virt) + kOffset;
+    return 0;
+  }
+  static int free(uint64_t, void *virt, uint32_t size) {
+    calls += "free " + std::to_string(size) + "\n";
+    if (failFree) return failFree;
+    ::free(virt);
+    return 0;
+  }
+  static int flush(uint64_t, void *, uint32_t size) {
+    calls += "flush " + std::to_string(size) + "\n";
+    return failFlush;
+  }
+  static int invalidate(uint64_t, void *, uint32_t size) {
+    calls += "invalidate " + std::to_string(size) + "\n";
+    return 0;
+  }
+  static constexpr zqyra_utils_mem_platform_s kFunctions{alloc, free, flush, invalidate};
+};
+
+class MemService : public testing::Test {
+ protected:
+  void SetUp() override {
+    FakePlatform::calls.clear();
+    ASSERT_EQ(ZQYRA_SDK_Utils_Mem_Init(), 0);
+    ASSERT_EQ(ZQYRA_SDK_Osa_MutexInit(), 0);
+    ASSERT_EQ(ZQYRA_SDK_Utils_RbTreeInit(), 0);
+  }
+  void TearDown() override {
+    EXPECT_EQ(ZQYRA_SDK_Utils_RbTreeDeInit(), 0);
+    EXPECT_EQ(ZQYRA_SDK_Osa_MutexDeInit(), 0);
+    EXPECT_EQ(ZQYRA_SDK_Utils_Mem_DeInit(), 0);
+  }
+
+  static zqyra_utils_mem_hndl_s *make(uint32_t memType, const char *name = "test") {
+    zqyra_utils_mem_prm_s prm{};
+    prm.treeMode = 1;
+    snprintf(prm.name, sizeof prm.name, "%s", name);
+    prm.memType = memType;
+    zqyra_utils_mem_hndl_s *hndl = nullptr;
+    EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Create(&hndl, &prm), 0);
+    return hndl;
+  }
+
+  LogCapture log_;
+  FakePlatform platform_;
+};
