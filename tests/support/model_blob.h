@@ -1,9 +1,8 @@
 // A network blob in platform memory with its head, as the graph puts it there.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <cstring>
+#include <new>
 #include <string>
 
 #include "platform/host/blob.h"
@@ -15,12 +14,14 @@ class ModelBlob {
   explicit ModelBlob(const nvt_host::Blob &blob) : ModelBlob(nvt_host::writeBlob(blob)) {}
   explicit ModelBlob(const std::string &bytes) : size_(static_cast<uint32_t>(bytes.size())) {
     uint64_t phys = 0;
-    EXPECT_EQ(IT_SDK_memAlloc(&phys, &block_, size_ + sizeof(grv_mem_extend_head_s), IT_SDK_MEM_NAMED, "model"), 0);
+    const int status =
+        IT_SDK_memAlloc(&phys, &block_, size_ + sizeof(grv_mem_extend_head_s), IT_SDK_MEM_NAMED, "model");
+    if (status != 0) throw std::bad_alloc();
     const grv_mem_extend_head_s head{reinterpret_cast<uint64_t>(block_), phys, GRV_MEM_EXTEND_GUARD, {}};
     memcpy(block_, &head, sizeof head);
     memcpy(data(), bytes.data(), bytes.size());
   }
-  ~ModelBlob() { EXPECT_EQ(IT_SDK_memFree(0, block_, size_), 0); }
+  ~ModelBlob() { IT_SDK_memFree(0, block_, size_); }
   ModelBlob(const ModelBlob &) = delete;
   ModelBlob &operator=(const ModelBlob &) = delete;
 

@@ -8,6 +8,7 @@
 #include "platform/host/nvt_host.h"
 #include "platform/novatek/environment.h"
 #include "platform/novatek/npu_perf.h"
+#include "tests/platform/novatek/allocation_count.h"
 #include "tests/support/model_blob.h"
 #include "tests/support/platform.h"
 
@@ -198,6 +199,18 @@ TEST(NpuNet, PlatformConfigurationChoosesTheCores) {
             std::string::npos);
   unsetenv("SDK_NPU_PRINT_LEVEL");
   Environment::env_init();
+}
+
+TEST(NpuNet, ARunAllocatesNothing) {
+  const Platform platform;
+  const ModelBlob model(lineNetwork(4));
+  NovaNpuNet net;
+  ASSERT_EQ(open(net, model), 0);
+  EXPECT_EQ(net->run_inference(4), 0);
+  nvt_host::failCalls("vendor_ai3_net_proc");  // the stand-in's own work does allocate
+  const int before = allocationCount();
+  EXPECT_EQ(net->run_inference(4), -1);
+  EXPECT_EQ(allocationCount(), before);
 }
 
 TEST(NpuNet, CountsItsMemory) {

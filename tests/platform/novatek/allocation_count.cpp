@@ -1,0 +1,28 @@
+#include "tests/platform/novatek/allocation_count.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+namespace {
+std::atomic<int> count{0};
+}
+
+int allocationCount() {
+  return count;
+}
+
+void *operator new(size_t size) {
+  ++count;
+  void *const memory = malloc(size);
+  if (!memory) throw std::bad_alloc();
+  return memory;
+}
+
+void operator delete(void *memory) noexcept {
+  free(memory);
+}
+
+void operator delete(void *memory, size_t) noexcept {
+  free(memory);
+}

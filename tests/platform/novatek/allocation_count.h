@@ -1,0 +1,4 @@
+// How often C++ code of this program has allocated memory.
+#pragma once
+
+int allocationCount();
