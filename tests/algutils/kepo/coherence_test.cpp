@@ -1,0 +1,119 @@
+// Whoever reads after an announcement sees what was written last, whichever side wrote it, through whichever view.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "algutils/include/kepo_buffer.h"
+#include "algutils/include/kepo_matrix.h"
+#include "platform/host/device_memory.h"
+#include "tests/support/data_types.h"
+
+namespace {
+
+constexpr int kRows = 12, kCols = 100, kStep = 128;
+constexpr int kViewRow = 3, kViewCol = 17, kViewRows = 6, kViewCols = 41;
+
+struct Window {
+  int row, col, rows, cols;
+};
+
+// A matrix and two blocks of it, one with the parent's state and one with its own, beside a plain array that tells what
+// they must hold.
+class World {
+ public:
+  World(uint32_t flag, uint32_t seed) : simulated_(flag & KEPO_BUFFER_F_SIM), random_(seed) {
+    EXPECT_EQ(KEPO_Matrix_Create(&parent_, kRows, kCols, kStep, KEPO_MATRIX_8U, nullptr, nullptr, flag), 0);
+    const int start[] = {kViewRow, kViewCol}, sizes[] = {kViewRows, kViewCols};
+    EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&shared_, parent_, start, sizes, 1), 0);
+    EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&own_, parent_, start, sizes, 0), 0);
+    write(parent_, {0, 0, kRows, kCols}, false);
+  }
+  ~World() {
+    for (kepo_matrix_t matrix : {own_, shared_, parent_}) EXPECT_EQ(KEPO_Matrix_Destroy(matrix), 0);
+  }
+
+  void step() {
+    if (pick(4) == 0) {
+      const int start = pick(kRows);
+      KEPO_Matrix_SetActiveRange(parent_, 0, start, pick(kRows - start + 1));
+    }
+    kepo_matrix_t const matrix = pick(2) ? parent_ : pick(2) ? shared_ : own_;
+    ASSERT_EQ(matrix == own_ ? KEPO_Matrix_SyncSubMatrix(own_, 0) : 0, 0);
+    const bool device = pick(2);
+    if (pick(2)) {
+      read(matrix, active(matrix), device);
+    } else {
+      write(matrix, part(active(matrix)), device);
+    }
+    ASSERT_EQ(matrix == own_ ? KEPO_Matrix_SyncSubMatrix(own_, 1) : 0, 0);
+  }
+
+ private:
+  int pick(int below) { return std::uniform_int_distribution<int>(0, below - 1)(random_); }
+
+  static Window active(kepo_matrix_t matrix) {
+    Window window;
+    KEPO_Matrix_GetActiveRange(matrix, 0, &window.row, &window.rows);
+    KEPO_Matrix_GetActiveRange(matrix, 1, &window.col, &window.cols);
+    return window;
+  }
+
+  Window part(Window all) {
+    if (all.rows == 0) return all;
+    const int row = pick(all.rows), col = pick(all.cols);
+    return {all.row + row, all.col + col, 1 + pick(all.rows - row), 1 + pick(all.cols - col)};
+  }
+
+  // A row as the side sees it.
+  uint8_t *at(kepo_matrix_t matrix, int row, int col, int cols, bool device) {
+    if (!device) return static_cast<uint8_t *>(KEPO_Matrix_Ptr(matrix, row, col));
+    void *const address = KEPO_Matrix_Ptr_HW(matrix, row, col);
+    return simulated_ ? static_cast<uint8_t *>(address)
+                      : nvt_host::deviceView(reinterpret_cast<uintptr_t>(address), cols);
+  }
+
+  uint8_t *expected(kepo_matrix_t matrix, int row, int col) {
+    const bool view = matrix != parent_;
+    return &expected_[row + (view ? kViewRow : 0)][col + (view ? kViewCol : 0)];
+  }
+
+  void read(kepo_matrix_t matrix, Window window, bool device) {
+    ASSERT_EQ(device ? KEPO_Matrix_Read_HW(matrix) : KEPO_Matrix_Read(matrix), 0);
+    for (int row = window.row; row < window.row + window.rows; ++row) {
+      const uint8_t *const actual = at(matrix, row, window.col, window.cols, device);
+      ASSERT_TRUE(actual);
+      ASSERT_EQ(memcmp(actual, expected(matrix, row, window.col), window.cols), 0) << "row " << row;
+    }
+  }
+
+  void write(kepo_matrix_t matrix, Window window, bool device) {
+    ASSERT_EQ(device ? KEPO_Matrix_Write_HW(matrix) : KEPO_Matrix_Write(matrix), 0);
+    for (int row = window.row; row < window.row + window.rows; ++row) {
+      uint8_t *const to = at(matrix, row, window.col, window.cols, device);
+      ASSERT_TRUE(to);
+      for (int i = 0; i < window.cols; ++i) to[i] = expected(matrix, row, window.col)[i] = pick(256);
+    }
+  }
+
+  const bool simulated_;
+  std::mt19937 random_;
+  kepo_matrix_t parent_ = nullptr, shared_ = nullptr, own_ = nullptr;
+  uint8_t expected_[kRows][kCols];
+};
+
+TEST(Coherence, RandomAccessesSeeWhatWasWrittenLast) {
+  const DataTypes services;
+  for (const uint32_t flag : {0u, uint32_t{KEPO_BUFFER_F_SIM}}) {
+    for (uint32_t seed = 0; seed < 200; ++seed) {
+      SCOPED_TRACE(testing::Message() << "flag " << flag << " seed " << seed);
+      World world(flag, seed);
+      for (int i = 0; i < 60; ++i) {
+        SCOPED_TRACE(i);
+        world.step();
+        if (HasFatalFailure()) return;
+      }
+    }
+  }
+}
+
+}  // namespace
