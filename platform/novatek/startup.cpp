@@ -53,11 +53,6 @@ int writeCount(const char *function, const char *variable, uint32_t count) {
   return 0;
 }
 
-void forgetInitCount() {
-  yra::env::unset(kInitCount);
-  if (get_nova_gfx_init_cnt() == 0) yra::env::unset(kCountOwner);
-}
-
 // --- Services of the vendor, each with its start and its stop. They answer 0 or the vendor's failure.
 
 int startCommon(uint32_t freePid) {
@@ -237,7 +232,7 @@ class PlatformLock {
 };
 
 int stopLastUser() {
-  forgetInitCount();
+  yra::env::unset(kInitCount);
   const int status = stopServices();
   if (status != 0) {
     NVT_ERROR_IN("IT_SDK_DeInit", "SDK free Failed!!! InitCnt:%d\n", 0);

@@ -6,7 +6,9 @@
 
 #include "platform/host/device_memory.h"
 #include "platform/novatek/novatek_api.h"
-#include "sdk/core/core.h"
+#include "sdk/core/osa_mutex.h"
+#include "sdk/core/utils_mem.h"
+#include "sdk/core/utils_rbtree.h"
 #include "tests/support/platform.h"
 
 namespace {
@@ -160,6 +162,34 @@ TEST(PlatformMemory, MapsRangesAndFreesByAddressAlone) {
   EXPECT_EQ(IT_SDK_memUnMap(mapped, 50), 0);
   EXPECT_NE(IT_SDK_memUnMap(mapped, 50), 0);
   EXPECT_EQ(IT_SDK_memFreeVa(memory.virt), 0);
+}
+
+TEST(PlatformMemory, ServesTheCoresMemoryHandles) {
+  ASSERT_EQ(ZQYRA_SDK_Utils_Mem_Init(), 0);
+  ASSERT_EQ(ZQYRA_SDK_Osa_MutexInit(), 0);
+  ASSERT_EQ(ZQYRA_SDK_Utils_RbTreeInit(), 0);
+  zqyra_utils_mem_prm_s prm{};
+  prm.treeMode = 1;
+  prm.memType = ZQYRA_SDK_MEMORY_TYPE_HW_HOST;
+  strcpy(prm.name, "test");
+  zqyra_utils_mem_hndl_s *handle = nullptr;
+  ASSERT_EQ(ZQYRA_SDK_Utils_Mem_Create(&handle, &prm), 0);
+  zqyra_utils_mem_blk_s block{};
+  block.size = 100;
+  block.platformKind = IT_SDK_MEM_NAMED;
+  EXPECT_NE(ZQYRA_SDK_Utils_Mem_Alloc(handle, &block), 0);
+  {
+    const Platform platform;
+    ASSERT_EQ(ZQYRA_SDK_Utils_Mem_Alloc(handle, &block), 0);
+    static_cast<char *>(block.virt)[99] = 5;
+    EXPECT_EQ(ZQYRA_SDK_Utils_Mem_FlushCache(handle, 100, block.virt, block.phys), 0);
+    EXPECT_EQ(nvt_host::deviceView(block.phys, 100)[99], 5);
+    EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Free(handle, block.virt, block.phys), 0);
+  }
+  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Delete(handle), 0);
+  EXPECT_EQ(ZQYRA_SDK_Utils_RbTreeDeInit(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MutexDeInit(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_DeInit(), 0);
 }
 
 }  // namespace

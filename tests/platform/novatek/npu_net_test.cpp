@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <thread>
+#include <vector>
 
 #include "platform/host/nvt_host.h"
 #include "platform/novatek/environment.h"
@@ -87,6 +89,26 @@ TEST(NpuNet, FixedPointOutputsAreCutToTheirFormat) {
   EXPECT_EQ(numbers(net, "out")[0], 1.625f);
   EXPECT_EQ(numbers(net, "out")[1], 15.875f);
   EXPECT_EQ(numbers(net, "out")[3], -16.0f);
+}
+
+TEST(NpuNet, NetworksOfDifferentThreadsDoNotMeet) {
+  const Platform platform;
+  const ModelBlob model(lineNetwork());
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&model, i] {
+      NovaNpuNet net;
+      ASSERT_EQ(open(net, model), 0);
+      for (int run = 0; run < 50; ++run) {
+        numbers(net, "data")[0] = 100 * i + run;
+        flush(net, "data", 8);
+        ASSERT_EQ(net->run_inference(1), 0);
+        flush(net, "out", 16);
+        ASSERT_EQ(numbers(net, "out")[0], 2 * (100 * i + run) + 1);
+      }
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
 }
 
 TEST(NpuNet, RefusesBatchesThatItDoesNotTake) {
