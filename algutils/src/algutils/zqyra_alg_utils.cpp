@@ -1,0 +1,94 @@
+// The utility handle's own entry points.
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "algutils/src/algutils/entry.h"
+
+namespace {
+
+AlgUtilsPlatform *platformOf(void *handle) {
+  return static_cast<AlgUtilsPlatform *>(handle);
+}
+
+const char *fullUnitName(const char *unit) {
+  return strcmp(unit, "DSP") == 0 ? "EXT_DSP" : unit;
+}
+
+int writeFile(const char *path, const std::string &text) {
+  const std::unique_ptr<FILE, int (*)(FILE *)> file(fopen(path, "wb"), fclose);
+  if (!file) {
+    printf("Error: open %s\n", path);
+    fflush(stdout);
+    return -1;
+  }
+  return fwrite(text.data(), 1, text.size(), file.get()) == text.size() ? 0 : -1;
+}
+
+}  // namespace
+
+bool Matrix_Has_Active(const kepo_matrix_t *matrices, int32_t num) {
+  for (int32_t i = 0; i < num; ++i) {
+    const int32_t *const sizes = KEPO_Matrix_Sizes(matrices[i]);
+    const int32_t ndims = KEPO_Matrix_Ndims(matrices[i]);
+    for (int32_t dimension = 0; dimension < ndims; ++dimension) {
+      int32_t start = 0;
+      int32_t length = 0;
+      KEPO_Matrix_GetActiveRange(matrices[i], dimension, &start, &length);
+      if (start != 0 || length != sizes[dimension]) return true;
+    }
+  }
+  return false;
+}
+
+int ZQYRA_ALG_Utils_Create(void **handle, const zqyra_alg_utils_create_param_tag *param) {
+  ALG_CHECK(handle != NULL);
+  ALG_CHECK(param != NULL);
+  ALG_CHECK(param->platform_config != NULL);
+  ALG_CHECK_RESERVED(param);
+  *handle = AlgUtilsPlatform::create(param);
+  return *handle ? 0 : -1;
+}
+
+int ZQYRA_ALG_Utils_Destroy(void *handle) {
+  ALG_CHECK(handle != NULL);
+  AlgUtilsPlatform::destroy(platformOf(handle));
+  return 0;
+}
+
+int ZQYRA_ALG_Utils_SetAccUnit(void *algutils_handle, const char *opr, const char *unit) {
+  ALG_CHECK(algutils_handle != NULL);
+  ALG_CHECK(opr != NULL);
+  ALG_CHECK(unit != NULL);
+  return algutils::guarded([&] { return platformOf(algutils_handle)->set_accunit(opr, fullUnitName(unit)); });
+}
+
+int ZQYRA_ALG_Utils_GetAccUnitRunStat(void *algutils_handle, const char *opr, const char *unit) {
+  ALG_CHECK(algutils_handle != NULL);
+  ALG_CHECK(unit != NULL);
+  return platformOf(algutils_handle)->get_accunit_run_stat(opr, fullUnitName(unit));
+}
+
+int ZQYRA_ALG_Utils_SetTestMode(void *handle, uint32_t flag) {
+  ALG_CHECK(handle != NULL);
+  return platformOf(handle)->set_test_mode(flag);
+}
+
+int ZQYRA_ALG_Utils_SetStream(void *algutils_handle, void *stream) {
+  ALG_CHECK(algutils_handle != NULL);
+  ALG_CHECK(stream != NULL);
+  return platformOf(algutils_handle)->set_stream(stream);
+}
+
+int ZQYRA_ALG_Utils_GetOptInfo(void *handle, const char *path) {
+  ALG_CHECK(handle != NULL);
+  return algutils::guarded([&] {
+    std::string text;
+    const int status = platformOf(handle)->get_opt_info(text);
+    if (status != 0 || text.empty()) return status;
+    if (path) return writeFile(path, text);
+    fwrite(text.data(), 1, text.size(), stdout);
+    return 0;
+  });
+}
