@@ -19,7 +19,7 @@ float passThrough(uint32_t format, float value) {
 
 void readPicture(const BlobTensor &tensor, const uint8_t *luma, float *planes) {
   const uint32_t width = tensor.width, height = tensor.height;
-  const uint8_t *const chroma = luma + width * height;
+  const uint8_t *const chroma = luma + size_t(width) * height;
   for (uint32_t y = 0; y < height; ++y) {
     for (uint32_t x = 0; x < width; ++x) {
       const float l = luma[y * width + x];

@@ -24,7 +24,7 @@ int vendor_ai_cpu_util_float2fixed(const void *src, void *dst, uint32_t dstForma
   if (const int fault = enter(__func__, Service::Npu)) return fault;
   const uint32_t size = nvtBitWidth(dstFormat) / 8;
   const double limit = std::ldexp(1.0, static_cast<int>(size) * 8 - 1);
-  for (uint32_t i = 0; i < count; ++i) {
+  for (size_t i = 0; i < count; ++i) {
     const double value = std::ldexp(double(static_cast<const float *>(src)[i]) * scale, nvtFractionBits(dstFormat));
     const auto number = static_cast<int64_t>(std::clamp(std::nearbyint(value), -limit, limit - 1));
     memcpy(static_cast<uint8_t *>(dst) + i * size, &number, size);
@@ -36,7 +36,7 @@ int vendor_ai_cpu_util_fixed2float(const void *src, uint32_t srcFormat, void *ds
                                    float scale) {
   if (const int fault = enter(__func__, Service::Npu)) return fault;
   const uint32_t size = nvtBitWidth(srcFormat) / 8;
-  for (uint32_t i = 0; i < count; ++i) {
+  for (size_t i = 0; i < count; ++i) {
     const int64_t number = readFixed(static_cast<const uint8_t *>(src) + i * size, size) - zero;
     static_cast<float *>(dst)[i] = static_cast<float>(std::ldexp(double(number), -nvtFractionBits(srcFormat)) * scale);
   }

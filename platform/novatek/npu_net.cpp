@@ -16,6 +16,8 @@ constexpr uint32_t kMaxInputs = 8;
 constexpr uint32_t kMaxOutputs = 32;
 constexpr uint32_t kPriorityOffset = 132;  // in the blob
 constexpr uint32_t kHighPriorityBit = 20;
+constexpr uint32_t kSmallestModel = kPriorityOffset + sizeof(uint32_t);
+constexpr uint32_t kLargestModel = UINT32_MAX - sizeof(grv_mem_extend_head_s);
 
 bool anyFloatBuffer(Side side, const nvt::Block &infoArray, uint32_t count) {
   const auto *const info = static_cast<const nvt_ai_buf_info_s *>(infoArray.virt());
@@ -36,7 +38,8 @@ NovaNpuNetImpl::~NovaNpuNetImpl() {
 }
 
 int NovaNpuNetImpl::create(const NovaNpuNetParam *param) {
-  if (!param || !param->model_data_va || param->model_data_size < kPriorityOffset + sizeof(uint32_t)) {
+  if (!param || !param->model_data_va || param->model_data_size < kSmallestModel ||
+      param->model_data_size > kLargestModel) {
     NVT_ERROR("param_ or param->model_data_va / param_.model_data_size is Invailed !!\n\n");
     return -1;
   }

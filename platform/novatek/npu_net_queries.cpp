@@ -164,7 +164,8 @@ int NovaNpuNetImpl::get_blob_qvalue(const std::string &name, int32_t *fractionBi
   const NpuBlob *const blob = findBlob(name, __func__, "con't find blob name %s\n\n");
   if (!blob) return -1;
   const auto *const info = static_cast<const nvt_ai_buf_info_s *>(inputInfo_.virt());
-  *fractionBits = blob->side == Side::Input ? nvtFractionBits(info[blob->index * max_dynamic_batchsize_].format) : 0;
+  *fractionBits =
+      blob->side == Side::Input ? nvtFractionBits(info[size_t(blob->index) * max_dynamic_batchsize_].format) : 0;
   return 0;
 }
 
