@@ -1,6 +1,5 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 
-#include <cstddef>
 #include <cstdio>
 #include <type_traits>
 
@@ -8,8 +7,6 @@
 #include "algutils/include/inner/algutils/param_checker.h"
 #include "algutils/include/kepo_buffer.h"
 #include "sdk/core/heap.h"
-
-static_assert(offsetof(AlgUtilsUnitContext, platform_config) == 0);
 
 namespace {
 

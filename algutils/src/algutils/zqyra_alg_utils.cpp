@@ -1,7 +1,6 @@
 // The utility handle's own entry points.
 #include <cstdio>
 #include <cstring>
-#include <memory>
 #include <string>
 
 #include "algutils/src/algutils/entry.h"
@@ -17,13 +16,14 @@ const char *fullUnitName(const char *unit) {
 }
 
 int writeFile(const char *path, const std::string &text) {
-  const std::unique_ptr<FILE, int (*)(FILE *)> file(fopen(path, "wb"), fclose);
+  FILE *const file = fopen(path, "wb");
   if (!file) {
     printf("Error: open %s\n", path);
     fflush(stdout);
     return -1;
   }
-  return fwrite(text.data(), 1, text.size(), file.get()) == text.size() ? 0 : -1;
+  const bool written = fwrite(text.data(), 1, text.size(), file) == text.size();
+  return fclose(file) == 0 && written ? 0 : -1;
 }
 
 }  // namespace

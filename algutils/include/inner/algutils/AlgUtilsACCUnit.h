@@ -5,7 +5,10 @@
 //   int AlgUtilsACCUnit::ArgMax(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis) { ... }
 //
 // Nothing else needs to know of the file. Until it is there, the portable kernel answers -1, and one of another unit
-// runs the portable kernel. A unit runs one kernel at a time.
+// runs the portable kernel.
+//
+// A kernel that cannot do a call answers other than 0, and the next unit gets the whole call: so it tests the whole
+// batch before it writes anything. A unit runs one kernel at a time.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +27,7 @@ enum AccUnitType : uint32_t {
   ACC_UNIT_NVT_IVE = 55,
 };
 
-// What the units of a handle know of it. Kernels also hand its address on as that of the platform configuration.
+// What the units of a handle know of it.
 struct AlgUtilsUnitContext {
   kepo_grv_platform_config_t platform_config{};
   std::string handle_name;
