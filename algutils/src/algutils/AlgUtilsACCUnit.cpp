@@ -17,8 +17,8 @@ constexpr bool kOwn = !std::is_same_v<Kernel, PortableKernel>;
 enum : bool { NO = false, YES = true };
 
 template <class Unit>
-std::map<std::string, bool> implementedOps() {
-  std::map<std::string, bool> ops;
+ImplementedOpMap implementedOps() {
+  ImplementedOpMap ops;
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) \
   if (LISTED) ops[#NAME] = kOwn<decltype(&Unit::NAME), decltype(&AlgUtilsACCUnit::NAME)>;
 #include "algutils/include/inner/algutils/operations.def"
@@ -89,22 +89,22 @@ int AlgUtilsACCUnit::test_algutils(int i) {
   return 0;
 }
 
-const std::map<std::string, bool> &AlgUtilsACCUnit::get_implemented_ops() const {
+const ImplementedOpMap &AlgUtilsACCUnit::get_implemented_ops() const {
   static const auto ops = implementedOps<AlgUtilsACCUnit>();
   return ops;
 }
 
-const std::map<std::string, bool> &AlgUtilsACCUnit_ARM::get_implemented_ops() const {
+const ImplementedOpMap &AlgUtilsACCUnit_ARM::get_implemented_ops() const {
   static const auto ops = implementedOps<AlgUtilsACCUnit_ARM>();
   return ops;
 }
 
-const std::map<std::string, bool> &AlgUtilsACCUnit_NVT_NUE2::get_implemented_ops() const {
+const ImplementedOpMap &AlgUtilsACCUnit_NVT_NUE2::get_implemented_ops() const {
   static const auto ops = implementedOps<AlgUtilsACCUnit_NVT_NUE2>();
   return ops;
 }
 
-const std::map<std::string, bool> &AlgUtilsACCUnit_NVT_IVE::get_implemented_ops() const {
+const ImplementedOpMap &AlgUtilsACCUnit_NVT_IVE::get_implemented_ops() const {
   static const auto ops = implementedOps<AlgUtilsACCUnit_NVT_IVE>();
   return ops;
 }

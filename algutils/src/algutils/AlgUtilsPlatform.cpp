@@ -14,7 +14,17 @@ namespace {
 
 constexpr uint32_t kUnitTypeWithoutClass = 23;  // the platform configuration can enable it
 
-constexpr int kYoloPostProcess = operation::YoloPostProcess::id;
+// The units of a platform in order of preference, and the operations that are bound to a unit type from the start.
+struct PlatformDefaults {
+  std::vector<uint32_t> unitTypes;
+  std::map<int, std::vector<int>> bindings;
+};
+enum { NONE, NOVATEK };
+const PlatformDefaults s_platform_default_units[] = {
+    {{ACC_UNIT_C}, {}},
+    {{ACC_UNIT_NVT_NUE2, ACC_UNIT_NVT_IVE, kUnitTypeWithoutClass, ACC_UNIT_ARM, ACC_UNIT_C},
+     {{operation::YoloPostProcess::id, {ACC_UNIT_C}}}},
+};
 
 int64_t decimalOf(const char *variable) {
   const auto text = yra::env::get(variable);
@@ -38,16 +48,16 @@ zqyra_utils_mem_hndl_s *makeMemHandle(const std::string &handleName) {
 
 AlgUtilsPlatform *AlgUtilsPlatform::create(const zqyra_alg_utils_create_param_tag *param) {
   try {
-    if (param->platform_config->platform_type == 0) {
-      yra::HeapPtr<AlgUtilsPlatform_NONE> platform(yra::heapNew<AlgUtilsPlatform_NONE>());
-      if (platform) platform->init(param, {ACC_UNIT_C}, {});
-      return platform.release();
+    const bool chip = param->platform_config->platform_type != 0;
+    yra::HeapPtr<AlgUtilsPlatform> platform;
+    if (chip) {
+      platform.reset(yra::heapNew<AlgUtilsPlatform_NOVATEK>());
+    } else {
+      platform.reset(yra::heapNew<AlgUtilsPlatform_NONE>());
     }
-    yra::HeapPtr<AlgUtilsPlatform_NOVATEK> platform(yra::heapNew<AlgUtilsPlatform_NOVATEK>());
-    if (platform) {
-      platform->init(param, {ACC_UNIT_NVT_NUE2, ACC_UNIT_NVT_IVE, kUnitTypeWithoutClass, ACC_UNIT_ARM, ACC_UNIT_C},
-                     {{kYoloPostProcess, {ACC_UNIT_C}}});
-    }
+    if (!platform) return nullptr;
+    const PlatformDefaults &defaults = s_platform_default_units[chip ? NOVATEK : NONE];
+    platform->init(param, defaults.unitTypes, defaults.bindings);
     return platform.release();
   } catch (const std::bad_alloc &) {
     return nullptr;

@@ -27,6 +27,9 @@ enum AccUnitType : uint32_t {
   ACC_UNIT_NVT_IVE = 55,
 };
 
+// By kernel name: whether a unit class has a kernel of its own.
+using ImplementedOpMap = std::map<std::string, bool>;
+
 // What the units of a handle know of it.
 struct AlgUtilsUnitContext {
   kepo_grv_platform_config_t platform_config{};
@@ -50,8 +53,7 @@ class AlgUtilsACCUnit : public IAlgUtils {
   int set_test_mode(uint32_t flag) override;
   int test_algutils(int i) override;
 
-  // By kernel name: whether the class has a kernel of its own.
-  virtual const std::map<std::string, bool> &get_implemented_ops() const;
+  virtual const ImplementedOpMap &get_implemented_ops() const;
   // Run around every kernel call.
   virtual void pre_call() {}
   virtual void post_call() {}
@@ -117,7 +119,7 @@ class AlgUtilsACCUnit : public IAlgUtils {
 class AlgUtilsACCUnit_ARM : public AlgUtilsACCUnit {
  public:
   explicit AlgUtilsACCUnit_ARM(AlgUtilsUnitContext *context) : AlgUtilsACCUnit(context, ACC_UNIT_ARM, "ARM") {}
-  const std::map<std::string, bool> &get_implemented_ops() const override;
+  const ImplementedOpMap &get_implemented_ops() const override;
 
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) \
   ALG_KERNEL_OF_ARM(UNITS, int NAME PARAMETERS;)
@@ -133,7 +135,7 @@ class AlgUtilsACCUnit_NVT_NUE2 : public AlgUtilsACCUnit {
   ~AlgUtilsACCUnit_NVT_NUE2() override { deinit(); }
   int init(AlgUtilsUnitContext *) { return 0; }
   int deinit() { return 0; }
-  const std::map<std::string, bool> &get_implemented_ops() const override;
+  const ImplementedOpMap &get_implemented_ops() const override;
 
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) \
   ALG_KERNEL_OF_NUE2(UNITS, int NAME PARAMETERS;)
@@ -148,7 +150,7 @@ class AlgUtilsACCUnit_NVT_IVE : public AlgUtilsACCUnit {
   ~AlgUtilsACCUnit_NVT_IVE() override { deinit(); }
   int init(AlgUtilsUnitContext *) { return 0; }
   int deinit() { return 0; }
-  const std::map<std::string, bool> &get_implemented_ops() const override;
+  const ImplementedOpMap &get_implemented_ops() const override;
 
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) \
   ALG_KERNEL_OF_IVE(UNITS, int NAME PARAMETERS;)
