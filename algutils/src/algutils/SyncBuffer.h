@@ -41,7 +41,10 @@ class SyncBuffer {
   SyncBuffer(const SyncBuffer &) = delete;
   SyncBuffer &operator=(const SyncBuffer &) = delete;
 
-  bool valid() const { return m_magic == kMagic; }
+  // The handle may be damaged, which the sanitisers must not mind here.
+  __attribute__((no_sanitize("vptr"))) static bool valid(const SyncBuffer *buffer) {
+    return buffer && buffer->m_magic == kMagic;
+  }
   uint64_t size() const { return m_size; }
   void *ptr() const { return m_ptr; }
   void *ptr_hw() const { return m_ptr_hw; }

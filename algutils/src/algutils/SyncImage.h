@@ -19,7 +19,7 @@ class SyncImage {
   SyncImage(const SyncImage &) = delete;
   SyncImage &operator=(const SyncImage &) = delete;
 
-  bool valid() const { return m_magic == kMagic; }
+  static bool valid(const SyncImage *image) { return image && image->m_magic == kMagic; }
   int width() const { return m_width; }
   int height() const { return m_height; }
   uint32_t color_space() const { return m_color_space; }

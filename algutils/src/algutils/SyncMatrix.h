@@ -49,7 +49,7 @@ class SyncMatrix {
   int re_create(const MatrixLayout &layout, void *ptr, void *ptr_hw);
   int re_create(SyncMatrix &parent, const int32_t start[], const int32_t lengths[], bool share);
 
-  bool valid() const { return m_magic == kMagic; }
+  static bool valid(const SyncMatrix *matrix) { return matrix && matrix->m_magic == kMagic; }
   const MatrixLayout &layout() const { return m_layout; }
   int32_t ndim() const { return m_layout.ndims; }
   uint32_t type() const { return m_layout.type; }

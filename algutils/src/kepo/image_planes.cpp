@@ -222,7 +222,7 @@ int createWithOwnPlanes(Where where, kepo_image_t *image, const ImageShape &shap
 int checkMatrices(Where where, const ConditionTexts &texts, uint32_t type, SyncMatrix *const matrix[], int num_matrix) {
   for (int m = 0; m < num_matrix; ++m) {
     ALG_CHECK_AT(where, matrix[m], texts.notNull);
-    ALG_CHECK_AT(where, matrix[m]->valid(), texts.valid);
+    ALG_CHECK_AT(where, SyncMatrix::valid(matrix[m]), texts.valid);
     ALG_CHECK_AT(where, KEPO_MATRIX_TYPE_BASE(matrix[m]->type()) == type, texts.baseType);
   }
   return 0;

@@ -2,6 +2,8 @@
 // Here stands what both have in common. Each function reports failed tests in its own name.
 #pragma once
 
+#include <type_traits>
+
 #include "algutils/include/alg_log.h"
 #include "algutils/src/algutils/SyncBuffer.h"
 #include "algutils/src/algutils/SyncImage.h"
@@ -29,14 +31,14 @@
     return prefix##Is_Valid(handle) ? handle->answer : 0;    \
   }
 
-#define OBJECT_FUNCTIONS(prefix, type, handle) \
-  int prefix##Is_Valid(type handle) {          \
-    return handle && handle->valid();          \
-  }                                            \
-  int prefix##Destroy(type handle) {           \
-    CHECK_HANDLE(prefix, handle);              \
-    delete handle;                             \
-    return 0;                                  \
+#define OBJECT_FUNCTIONS(prefix, type, handle)         \
+  int prefix##Is_Valid(type handle) {                  \
+    return std::remove_pointer_t<type>::valid(handle); \
+  }                                                    \
+  int prefix##Destroy(type handle) {                   \
+    CHECK_HANDLE(prefix, handle);                      \
+    delete handle;                                     \
+    return 0;                                          \
   }
 
 // path leads from the object to its buffer.

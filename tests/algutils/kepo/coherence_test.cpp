@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
+#include <vector>
 
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_matrix.h"
@@ -113,6 +115,41 @@ TEST(Coherence, RandomAccessesSeeWhatWasWrittenLast) {
         if (HasFatalFailure()) return;
       }
     }
+  }
+}
+
+// Threads that use views of one parent, each its own rows. The parent gets its memory meanwhile.
+TEST(Coherence, ViewsServeSeveralThreads) {
+  const DataTypes services;
+  constexpr int kThreads = 4, kWidth = 256;
+  for (const int share : {0, 1}) {
+    kepo_matrix_t parent = nullptr, views[kThreads] = {};
+    ASSERT_EQ(KEPO_Matrix_Create(&parent, kThreads, kWidth, 0, KEPO_MATRIX_8U, nullptr, nullptr, 0), 0);
+    std::vector<std::thread> threads;
+    for (int row = 0; row < kThreads; ++row) {
+      const int start[] = {row, 0}, sizes[] = {1, kWidth};
+      ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(&views[row], parent, start, sizes, share), 0);
+    }
+    for (int row = 0; row < kThreads; ++row) {
+      threads.emplace_back([&, row, share] {
+        for (int i = 0; i < 100; ++i) {
+          EXPECT_EQ(KEPO_Matrix_Write(views[row]), 0);
+          memset(KEPO_Matrix_Ptr2(views[row], nullptr), row + i, kWidth);
+          EXPECT_EQ(share ? 0 : KEPO_Matrix_Read_HW(views[row]), 0);
+        }
+      });
+    }
+    for (std::thread &thread : threads) thread.join();
+    for (kepo_matrix_t view : views) {
+      EXPECT_EQ(KEPO_Matrix_SyncSubMatrix(view, 1), share ? -1 : 0);
+      EXPECT_EQ(KEPO_Matrix_Destroy(view), 0);
+    }
+    EXPECT_EQ(KEPO_Matrix_Read_HW(parent), 0);
+    for (int row = 0; row < kThreads; ++row) {
+      const auto phys = reinterpret_cast<uintptr_t>(KEPO_Matrix_Ptr_HW(parent, row, 0));
+      EXPECT_EQ(nvt_host::deviceView(phys, kWidth)[kWidth - 1], row + 99);
+    }
+    EXPECT_EQ(KEPO_Matrix_Destroy(parent), 0);
   }
 }
 
