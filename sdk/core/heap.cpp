@@ -35,7 +35,12 @@ struct alignas(64) Stripe {
 
 std::atomic<Stripe *> stripes{nullptr};
 
+// For threads without a stripe: the destructors of a thread's last objects run after it has given its own back.
+Stripe common;
+yra::Mutex commonLock;
+
 thread_local Stripe *ofThisThread = nullptr;
+thread_local bool ending = false;
 
 Stripe *takeStripe() {
   for (Stripe *stripe = stripes.load(std::memory_order_acquire); stripe; stripe = stripe->next) {
@@ -49,8 +54,6 @@ Stripe *takeStripe() {
   return stripe;
 }
 
-thread_local bool ending = false;
-
 struct StripeOwner {
   StripeOwner() { ofThisThread = takeStripe(); }
   ~StripeOwner() {
@@ -60,11 +63,7 @@ struct StripeOwner {
   }
 };
 
-// For threads without a stripe: the destructors of a thread's last objects run after it has given its own back.
-Stripe common;
-yra::Mutex commonLock;
-
-// Takes the thread's stripe at its first call.
+// The first call of a thread takes its stripe.
 __attribute__((noinline)) void countWithoutStripe(Tally Stripe::*side, uint64_t bytes) {
   if (!ending) {
     thread_local const StripeOwner owner;
@@ -89,12 +88,6 @@ void sum(Tally Stripe::*side, uint64_t &bytes, uint32_t &blocks) {
   for (const Stripe *stripe = stripes.load(std::memory_order_acquire); stripe; stripe = stripe->next) add(*stripe);
 }
 
-// Stands before every block. To ask the system heap for the size once more, when a block goes back, would cost more
-// than all the rest of the books.
-struct alignas(std::max_align_t) Header {
-  uint64_t usableSize;
-};
-
 // Of the whole life of the process. The freed side is read first: whoever sees a block freed sees it allocated.
 yra::MemUsage usageSinceProcessStart() {
   yra::MemUsage usage;
@@ -106,6 +99,12 @@ yra::MemUsage usageSinceProcessStart() {
 // What had been freed when the books were opened.
 std::atomic<uint64_t> freedBefore{0};
 std::atomic<uint32_t> freeCountBefore{0};
+
+// Stands before every block. To ask the system heap for the size once more, when a block goes back, would cost more
+// than all the rest of the books.
+struct alignas(std::max_align_t) Header {
+  uint64_t usableSize;
+};
 
 }  // namespace
 

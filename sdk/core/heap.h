@@ -1,4 +1,5 @@
-// The accounted heap and owners of what comes from it.
+// The accounted heap and owners of what comes from it. It works from the first to the last moment of the process; the
+// memory service shows its figures.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +13,9 @@ extern "C" {
 
 // Null for size 0 and for an exhausted heap.
 void *ZQYRA_SDK_MemAlloc(uint64_t size);
+// The same, zero-filled.
 void *ZQYRA_SDK_MemCalloc(uint64_t size);
+// Only for blocks of these two functions, and those go back in no other way.
 int ZQYRA_SDK_MemFree(void *ptr);
 
 }  // extern "C"

@@ -133,14 +133,13 @@ Sub *subOf(const Handle &hndl, uint32_t memType, yra::Where where) {
   return hndl.subs[memType];
 }
 
-int64_t keyOf(const Sub &sub, const void *virt, uint64_t phys) {
-  const bool byPhysical = sub.memType == ZQYRA_SDK_MEMORY_TYPE_HW_SUB || (!virt && phys);
-  return static_cast<int64_t>(byPhysical ? phys : reinterpret_cast<uintptr_t>(virt));
+int64_t keyOf(const void *virt, uint64_t phys) {
+  return static_cast<int64_t>(virt ? reinterpret_cast<uintptr_t>(virt) : phys);
 }
 
 bool remember(const Sub &sub, const void *virt, uint64_t phys, uint64_t size) {
   const yra::OsaLock guard(sub.lock);
-  return ZQYRA_SDK_Utils_RbTreeInsert(sub.sizes, keyOf(sub, virt, phys), reinterpret_cast<void *>(size)) == 0;
+  return ZQYRA_SDK_Utils_RbTreeInsert(sub.sizes, keyOf(virt, phys), reinterpret_cast<void *>(size)) == 0;
 }
 
 uint64_t sizeIn(zqyra_utils_rbtree_s *tree, int64_t key, bool remove) {
@@ -154,7 +153,7 @@ uint64_t sizeIn(zqyra_utils_rbtree_s *tree, int64_t key, bool remove) {
 // The size of a block that comes back; 0 for an address at which none is out.
 uint64_t forget(const Sub &sub, const void *virt, uint64_t phys) {
   const yra::OsaLock guard(sub.lock);
-  return sizeIn(sub.sizes, keyOf(sub, virt, phys), true);
+  return sizeIn(sub.sizes, keyOf(virt, phys), true);
 }
 
 int allocate(Sub &sub, zqyra_utils_mem_blk_s &blk) {
@@ -184,7 +183,7 @@ int release(Sub &sub, void *virt, uint64_t phys) {
   if (size == 0) return FATAL_REPORT(-1);
   if (sub.backtrace.on() && sub.memType != ZQYRA_SDK_MEMORY_TYPE_POOL) sub.backtrace.printFree(virt, phys);
   if (sub.ops->free(sub.backend, virt, phys, size) != 0) {
-    remember(sub, virt, phys, size);
+    if (!cpu) remember(sub, virt, phys, size);
     return FATAL_REPORT(-1);
   }
   sub.counter.give(size);
@@ -243,6 +242,7 @@ int ZQYRA_SDK_Utils_Mem_DeInit(void) {
     for (const std::string &name : change.alive) LOG_WARN(" obj name:%s\n", name.c_str());
     return -1;
   }
+  yra::heapBacktrace.switchOff();
   LOG_INFO("Module Mem Deinited!\n");
   return 0;
 }
@@ -270,7 +270,7 @@ int ZQYRA_SDK_Utils_Mem_PreDeinit(void) {
   if (!hndl) return 0;
   if (leaks(*hndl, YRA_HERE)) return FATAL_REPORT(-1);
   globalHandle = nullptr;
-  return ZQYRA_SDK_Utils_Mem_Delete(hndl);
+  return destroyHandle(hndl) == 0 ? 0 : FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_Mem_GetGlobalHdl(Handle **out) {

@@ -14,7 +14,7 @@
 namespace {
 
 std::atomic<const zqyra_utils_mem_platform_s *> platform{nullptr};
-std::atomic<const zqyra_utils_mem_ops_s *> registry[4];
+std::atomic<const zqyra_utils_mem_ops_s *> registry[4] = {};
 
 int nothing(void) {
   return 0;

@@ -62,6 +62,7 @@ class MemBacktrace {
   bool on() const { return on_.load(std::memory_order_relaxed); }
   // Switches over, to the end of the file or, with a null path, to standard output. Returns whether it is on now.
   bool toggle(const char *path);
+  void switchOff() { on_ = false; }
 
   void printAlloc(uint64_t size, const void *virt, uint64_t phys);
   void printFree(const void *virt, uint64_t phys);

@@ -14,8 +14,8 @@
 
 class FakePlatform {
  public:
-  FakePlatform() { ZQYRA_SDK_Utils_Mem_RegPlatform(&kFunctions); }
-  ~FakePlatform() { ZQYRA_SDK_Utils_Mem_RegPlatform(nullptr); }
+  FakePlatform() : before_(registered()) { ZQYRA_SDK_Utils_Mem_RegPlatform(&kFunctions); }
+  ~FakePlatform() { ZQYRA_SDK_Utils_Mem_RegPlatform(before_); }
 
   static constexpr uint64_t kOffset = 0x1000000000;  // from an address for the processor to one for devices
 
@@ -23,6 +23,14 @@ class FakePlatform {
   inline static int failFree = 0, failFlush = 0;
 
  private:
+  // The functions themselves are what the back end makes for a handle.
+  static const zqyra_utils_mem_platform_s *registered() {
+    const zqyra_utils_mem_ops_s *ops = nullptr;
+    void *functions = nullptr;
+    ZQYRA_SDK_Utils_Mem_GetFunc(ZQYRA_SDK_MEMORY_TYPE_HW_HOST, &ops);
+    if (ops) ops->create(&functions, nullptr);
+    return static_cast<const zqyra_utils_mem_platform_s *>(functions);
+  }
   static int alloc(uint64_t *phys, void **virt, uint32_t size, uint32_t kind, const char *name) {
     calls += "alloc " + std::to_string(size) + " " + std::to_string(kind) + " " + name + "\n";
     *virt = malloc(size);
@@ -44,6 +52,8 @@ class FakePlatform {
     return 0;
   }
   static constexpr zqyra_utils_mem_platform_s kFunctions{alloc, free, flush, invalidate};
+
+  const zqyra_utils_mem_platform_s *const before_;
 };
 
 class MemService : public testing::Test {
