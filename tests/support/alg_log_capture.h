@@ -24,7 +24,7 @@ class AlgLogCapture {
   }
   // The condition of the one failed parameter check since the last call; empty when there was none.
   std::string failedCheck() {
-    const std::string text = take();
+    std::string text = take();
     const std::string before = "check parameter \"";
     const size_t start = text.find(before);
     const size_t end = text.rfind("\" failed!\n");

@@ -133,7 +133,7 @@ class SyncBuffer {
 };
 
 // One block that the CPU and the devices share, kept coherent with cache operations.
-class PlatSyncBuffer : public SyncBuffer {
+class PlatSyncBuffer final : public SyncBuffer {
  public:
   PlatSyncBuffer(uint64_t size, void *ptr, void *ptr_hw, uint32_t flag);
   ~PlatSyncBuffer() override;
@@ -157,7 +157,7 @@ class PlatSyncBuffer : public SyncBuffer {
 };
 
 // Two blocks of plain memory, kept equal by copying.
-class SimSyncBuffer : public SyncBuffer {
+class SimSyncBuffer final : public SyncBuffer {
  public:
   SimSyncBuffer(uint64_t size, void *ptr, void *ptr_hw, uint32_t flag);
   ~SimSyncBuffer() override;
@@ -185,7 +185,7 @@ class SimSyncBuffer : public SyncBuffer {
 
 // A view of a range of another buffer, which must outlive it. It shares the parent's state, so that every access counts
 // as one of the parent, or has a state of its own for its range.
-class SubBuffer : public SyncBuffer {
+class SubBuffer final : public SyncBuffer {
  public:
   SubBuffer(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share);
 

@@ -214,7 +214,7 @@ int createWithOwnPlanes(Where where, kepo_image_t *image, const ImageShape &shap
   for (int i = 0; i < planes.count; ++i) matrix[i] = planes.matrix[i].get();
   const int status = createImage(image, shape, matrix, planes.count, true);
   if (status == 0) {
-    for (auto &plane : planes.matrix) plane.release();
+    for (auto &plane : planes.matrix) (void)plane.release();
   }
   return status;
 }

@@ -9,8 +9,8 @@
 #include "algutils/src/algutils/SyncImage.h"
 #include "algutils/src/algutils/SyncMatrix.h"
 
-#define CHECK_HANDLE(prefix, handle)                     \
-  ALG_CHECK_TEXT(handle != nullptr, #handle " != NULL"); \
+#define CHECK_HANDLE(prefix, handle)                       \
+  ALG_CHECK_TEXT((handle) != nullptr, #handle " != NULL"); \
   ALG_CHECK_TEXT(prefix##Is_Valid(handle) != 0, #prefix "Is_Valid(" #handle ") != 0")
 
 // For tests in functions of their own, which answer 0 or -2.
@@ -24,11 +24,11 @@
 #define TESTED(result, name, prefix, type, handle, answer) \
   result prefix##name(type handle) {                       \
     CHECK_HANDLE(prefix, handle);                          \
-    return handle->answer;                                 \
+    return (handle)->answer;                               \
   }
 #define UNTESTED(result, name, prefix, type, handle, answer) \
   result prefix##name(type handle) {                         \
-    return prefix##Is_Valid(handle) ? handle->answer : 0;    \
+    return prefix##Is_Valid(handle) ? (handle)->answer : 0;  \
   }
 
 #define OBJECT_FUNCTIONS(prefix, type, handle)         \
@@ -37,7 +37,7 @@
   }                                                    \
   int prefix##Destroy(type handle) {                   \
     CHECK_HANDLE(prefix, handle);                      \
-    delete handle;                                     \
+    delete (handle);                                   \
     return 0;                                          \
   }
 
@@ -56,7 +56,7 @@
   ACCESS_FUNCTIONS(prefix, kepo_buffer_t, handle, )                                    \
   int prefix##AddMemHandle(kepo_buffer_t handle, zqyra_utils_mem_hndl_s *mem_handle) { \
     CHECK_HANDLE(prefix, handle);                                                      \
-    return handle->add_mem_handle(mem_handle);                                         \
+    return (handle)->add_mem_handle(mem_handle);                                       \
   }                                                                                    \
   UNTESTED(uint64_t, Size, prefix, kepo_buffer_t, handle, size())                      \
   UNTESTED(void *, Ptr, prefix, kepo_buffer_t, handle, ensure_ptr())                   \
@@ -79,29 +79,29 @@
   UNTESTED(const int32_t *, Steps, prefix, kepo_matrix_t, handle, steps())           \
   int32_t prefix##Size(kepo_matrix_t handle, int32_t index) {                        \
     CHECK_HANDLE(prefix, handle);                                                    \
-    return handle->size(index);                                                      \
+    return (handle)->size(index);                                                    \
   }                                                                                  \
   int32_t prefix##Stepi(kepo_matrix_t handle, int32_t index) {                       \
     CHECK_HANDLE(prefix, handle);                                                    \
-    return handle->stepi(index);                                                     \
+    return (handle)->stepi(index);                                                   \
   }
 
-#define IMAGE_FUNCTIONS(prefix, handle)                                 \
-  OBJECT_FUNCTIONS(prefix, kepo_image_t, handle)                        \
-  TESTED(int, Width, prefix, kepo_image_t, handle, width())             \
-  TESTED(int, Height, prefix, kepo_image_t, handle, height())           \
-  TESTED(int, Type, prefix, kepo_image_t, handle, type())               \
-  TESTED(int, MatrixNumber, prefix, kepo_image_t, handle, num_matrix()) \
-  kepo_matrix_t prefix##Matrix(kepo_image_t handle, int i) {            \
-    return prefix##Is_Valid(handle) ? handle->sync_matrix(i) : nullptr; \
+#define IMAGE_FUNCTIONS(prefix, handle)                                   \
+  OBJECT_FUNCTIONS(prefix, kepo_image_t, handle)                          \
+  TESTED(int, Width, prefix, kepo_image_t, handle, width())               \
+  TESTED(int, Height, prefix, kepo_image_t, handle, height())             \
+  TESTED(int, Type, prefix, kepo_image_t, handle, type())                 \
+  TESTED(int, MatrixNumber, prefix, kepo_image_t, handle, num_matrix())   \
+  kepo_matrix_t prefix##Matrix(kepo_image_t handle, int i) {              \
+    return prefix##Is_Valid(handle) ? (handle)->sync_matrix(i) : nullptr; \
   }
 
 // The address of an element. A null index is the first one or none.
-#define ELEMENT_BY_INDEX(name, prefix, handle, null_is_first, operation)        \
-  void *prefix##name(kepo_matrix_t handle, const int32_t index[]) {             \
-    const bool usable = prefix##Is_Valid(handle) && (index || null_is_first);   \
-    const int64_t offset = usable ? handle->offset(index) : -1;                 \
-    return offset >= 0 ? advance(handle->buffer().operation, offset) : nullptr; \
+#define ELEMENT_BY_INDEX(name, prefix, handle, null_is_first, operation)          \
+  void *prefix##name(kepo_matrix_t handle, const int32_t index[]) {               \
+    const bool usable = prefix##Is_Valid(handle) && (index || (null_is_first));   \
+    const int64_t offset = usable ? (handle)->offset(index) : -1;                 \
+    return offset >= 0 ? advance((handle)->buffer().operation, offset) : nullptr; \
   }
 
 namespace yra {
