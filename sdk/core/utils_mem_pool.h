@@ -9,8 +9,8 @@
 
 namespace yra {
 
-// Each block has kBlockHead unused bytes before it, as the first block has. What the pool knows about its blocks lies
-// outside the range: the range may be one that only devices see.
+// Every block costs kBlockHead bytes of the range besides its own; callers size their ranges by that. They stay unused:
+// what the pool knows about its blocks lies elsewhere, since the range may be one that only devices see.
 class MemPool {
  public:
   static constexpr uint64_t kBlockHead = 32;

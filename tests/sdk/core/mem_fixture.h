@@ -3,8 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstdlib>
+#include <mutex>
+#include <string>
 
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/utils_mem.h"
@@ -31,24 +32,29 @@ class FakePlatform {
     if (ops) ops->create(&functions, nullptr);
     return static_cast<const zqyra_utils_mem_platform_s *>(functions);
   }
+  static void note(const std::string &call) {
+    static std::mutex lock;
+    std::lock_guard<std::mutex> guard(lock);
+    calls += call + "\n";
+  }
   static int alloc(uint64_t *phys, void **virt, uint32_t size, uint32_t kind, const char *name) {
-    calls += "alloc " + std::to_string(size) + " " + std::to_string(kind) + " " + name + "\n";
+    note("alloc " + std::to_string(size) + " " + std::to_string(kind) + " " + name);
     *virt = malloc(size);
     *phys = reinterpret_cast<uintptr_t>(*virt) + kOffset;
     return 0;
   }
   static int free(uint64_t, void *virt, uint32_t size) {
-    calls += "free " + std::to_string(size) + "\n";
+    note("free " + std::to_string(size));
     if (failFree) return failFree;
     ::free(virt);
     return 0;
   }
   static int flush(uint64_t, void *, uint32_t size) {
-    calls += "flush " + std::to_string(size) + "\n";
+    note("flush " + std::to_string(size));
     return failFlush;
   }
   static int invalidate(uint64_t, void *, uint32_t size) {
-    calls += "invalidate " + std::to_string(size) + "\n";
+    note("invalidate " + std::to_string(size));
     return 0;
   }
   static constexpr zqyra_utils_mem_platform_s kFunctions{alloc, free, flush, invalidate};

@@ -2,6 +2,8 @@
 
 #include <cstring>
 #include <functional>
+#include <thread>
+#include <vector>
 
 #include "tests/sdk/core/mem_fixture.h"
 
@@ -109,6 +111,22 @@ TEST_F(UtilsMem, PlatformBlocksGoBackOnceAndWithTheirSize) {
   blk.size64 = 1ull << 32;
   EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Alloc(hndl, &blk), -1);
   EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Delete(hndl), 0);
+}
+
+TEST_F(UtilsMem, ThreadsShareAHandle) {
+  Handle *const hndl = make(ZQYRA_SDK_MEMORY_TYPE_ANY);
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t) {
+    threads.emplace_back([hndl, t] {
+      for (int i = 1; i < 300; ++i) {
+        zqyra_utils_mem_blk_s blk = block(i, t % 2 ? ZQYRA_SDK_MEMORY_TYPE_HOST_CPU : ZQYRA_SDK_MEMORY_TYPE_HW_HOST);
+        EXPECT_EQ(ZQYRA_SDK_Utils_Mem_CAlloc(hndl, &blk), 0);
+        EXPECT_EQ(ZQYRA_SDK_Utils_Mem_FreeExt(hndl, blk.virt, blk.phys, blk.memType), 0);
+      }
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Delete(hndl), 0) << log_.all();
 }
 
 TEST_F(UtilsMem, CacheOperationsReportAFailedFlush) {
