@@ -17,11 +17,15 @@ struct FrontEndObject : ModuleObject {
 
 // find(type, ops) looks the back end up, undo(ops) reverses its init.
 template <class Object, class Find, class Undo>
-int createFrontEnd(Module<Object> &module, Object **out, const void *record, Where where, Find find, Undo undo) {
+int createFrontEnd(Module<Object> &module, const char *kind, Object **out, const void *record, Where where, Find find,
+                   Undo undo) {
   if (!out || !record) return FATAL_REPORT_AT(where, -1);
   if (!module.requireStarted(where)) return -1;
   HeapPtr<Object> object(heapNew<Object>());
-  if (!object) return -1;
+  if (!object) {
+    LOG_ERR_AT(where, "Could not allocate memory for %s\n", kind);
+    return -1;
+  }
   if (find(*static_cast<const uint32_t *>(record), &object->ops) != 0 || !object->ops) {
     return FATAL_REPORT_AT(where, -1);
   }

@@ -25,7 +25,7 @@ int ZQYRA_SDK_Utils_Vio_GetFunc(uint32_t type, const zqyra_utils_vio_ops_s **out
 }
 
 int ZQYRA_SDK_Utils_Vio_Create(zqyra_utils_vio_s **out, const void *record) {
-  return yra::createFrontEnd(module, out, record, YRA_HERE, ZQYRA_SDK_Utils_Vio_GetFunc,
+  return yra::createFrontEnd(module, "vio", out, record, YRA_HERE, ZQYRA_SDK_Utils_Vio_GetFunc,
                              [](const zqyra_utils_vio_ops_s &ops) { ops.deinit(); });
 }
 

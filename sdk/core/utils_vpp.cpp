@@ -50,7 +50,7 @@ int ZQYRA_SDK_Utils_Vpp_GetFunc(uint32_t type, const zqyra_utils_vpp_ops_s **out
 }
 
 int ZQYRA_SDK_Utils_Vpp_Create(zqyra_utils_vpp_s **out, const void *record) {
-  return yra::createFrontEnd(module, out, record, YRA_HERE, ZQYRA_SDK_Utils_Vpp_GetFunc,
+  return yra::createFrontEnd(module, "vpp", out, record, YRA_HERE, ZQYRA_SDK_Utils_Vpp_GetFunc,
                              [](const zqyra_utils_vpp_ops_s &) {});
 }
 
