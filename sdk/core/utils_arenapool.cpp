@@ -23,7 +23,7 @@ struct zqyra_utils_arenapool_s : yra::ModuleObject {
   yra::Mutex lock;  // guards all that follows, and which slots are lent
   yra::Condition returned;
   uint32_t available = 0;
-  Slot **stack = nullptr;  // the available ones, the one put last on top
+  uint32_t *stack = nullptr;  // the available slots, the one put last on top
   uint32_t puts = 0;
   uint32_t getsAsked = 0;
   uint32_t getsServed = 0;
@@ -44,7 +44,7 @@ T *makeTable(zqyra_utils_arenapool_s &pool, int32_t number) {
 bool fill(zqyra_utils_arenapool_s &pool, const zqyra_utils_arenapool_prm_s &prm) {
   pool.slots = makeTable<Slot>(pool, prm.number);
   if (!pool.slots) return false;
-  pool.stack = makeTable<Slot *>(pool, prm.number);
+  pool.stack = makeTable<uint32_t>(pool, prm.number);
   if (!pool.stack) return false;
 
   zqyra_utils_arena_prm_s arenaPrm{};
@@ -54,7 +54,7 @@ bool fill(zqyra_utils_arenapool_s &pool, const zqyra_utils_arenapool_prm_s &prm)
     Slot &slot = pool.slots[i];
     snprintf(arenaPrm.name, sizeof arenaPrm.name, "%s_arenapool_%d", pool.name, i);
     if (ZQYRA_SDK_Utils_Arena_Create(&slot.arena, &arenaPrm) != 0) return false;
-    pool.stack[i] = &slot;
+    pool.stack[i] = i;
     pool.puts = pool.available = ++pool.number;
   }
   return true;
@@ -172,9 +172,9 @@ int ZQYRA_SDK_Utils_ArenaPool_Get(zqyra_utils_arenapool_s *pool, zqyra_utils_are
   ++pool->getsAsked;
   if (pool->returned.wait(pool->lock, never, [&] { return pool->available > 0; }) != 0) return -1;
   ++pool->getsServed;
-  Slot *const slot = pool->stack[--pool->available];
-  slot->lent = true;
-  *out = slot->arena;
+  Slot &slot = pool->slots[pool->stack[--pool->available]];
+  slot.lent = true;
+  *out = slot.arena;
   return 0;
 }
 
@@ -191,7 +191,7 @@ int ZQYRA_SDK_Utils_ArenaPool_Put(zqyra_utils_arenapool_s *pool, zqyra_utils_are
   }
   ZQYRA_SDK_Utils_Arena_Reset(arena);
   std::lock_guard<yra::Mutex> guard(pool->lock);
-  pool->stack[pool->available++] = slot;
+  pool->stack[pool->available++] = slot - pool->slots;
   ++pool->puts;
   pool->returned.notifyOne();
   return 0;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <fstream>
 #include <sstream>
@@ -36,9 +37,8 @@ int reg(const char *name, zqyra_sdk_debugcmd_fn handler) {
 }
 
 int run(std::vector<std::string> words) {
-  std::vector<char *> argv;
-  for (std::string &word : words) argv.push_back(word.data());
-  argv.push_back(nullptr);
+  std::vector<char *> argv(words.size() + 1);
+  std::transform(words.begin(), words.end(), argv.begin(), [](std::string &word) { return word.data(); });
   return ZQYRA_SDK_DebugRt(static_cast<int>(words.size()), argv.data());
 }
 
