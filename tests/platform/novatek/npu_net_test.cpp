@@ -10,7 +10,7 @@
 #include "platform/host/nvt_host.h"
 #include "platform/novatek/environment.h"
 #include "platform/novatek/npu_perf.h"
-#include "tests/platform/novatek/allocation_count.h"
+#include "tests/support/allocation_count.h"
 #include "tests/support/model_blob.h"
 #include "tests/support/platform.h"
 

@@ -1,4 +1,4 @@
-#include "tests/platform/novatek/allocation_count.h"
+#include "tests/support/allocation_count.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -12,9 +12,13 @@ int allocationCount() {
   return count;
 }
 
-void *operator new(size_t size) {
+void *operator new(size_t size, const std::nothrow_t &) noexcept {
   ++count;
-  void *const memory = malloc(size);
+  return malloc(size);
+}
+
+void *operator new(size_t size) {
+  void *const memory = operator new(size, std::nothrow);
   if (!memory) throw std::bad_alloc();
   return memory;
 }
