@@ -43,6 +43,11 @@ ModuleChange ModuleBase::leave() {
   return change;
 }
 
+uint32_t ModuleBase::users() {
+  std::lock_guard<Mutex> gate(gate_);
+  return refCnt_;
+}
+
 int ModuleBase::start(Where where) {
   const ModuleChange change = enter();
   if (change.kind == ModuleChange::Joined) LOG_INFO_AT(where, "Module refCnt:%d\n", change.users);

@@ -57,6 +57,8 @@ class ModuleBase {
   // Tells the caller of a create function to start the core first.
   bool requireStarted(Where where) const;
 
+  // Starts without their stop.
+  uint32_t users();
   uint32_t count() const { return count_.load(std::memory_order_relaxed); }
 
   void lock();

@@ -13,6 +13,7 @@
 
 #include "sdk/core/build_info.h"
 #include "sdk/core/core.h"
+#include "sdk/core/osa_thr_obj.h"
 #include "sdk/core/osa_time.h"
 #include "sdk/core/stdout_redirect.h"
 #include "sdk/core/utils_log.h"
@@ -49,6 +50,13 @@ int readProgram(std::string *path, std::string *name, yra::Where where) {
   return 0;
 }
 
+cpu_set_t only(int32_t cpu) {
+  cpu_set_t set;
+  CPU_ZERO(&set);
+  CPU_SET(cpu, &set);
+  return set;
+}
+
 int readHostName(char *out) {
   const int status = gethostname(out, kTextSize);
   out[kTextSize - 1] = 0;
@@ -66,11 +74,23 @@ int ZQYRA_SDK_Osa_SetCpuAffinityById(int32_t cpu, int32_t tid) {
     LOG_ERR("CPU or TID err: %d, %d \n", cpu, tid);
     return -1;
   }
-  cpu_set_t set;
-  CPU_ZERO(&set);
-  CPU_SET(cpu, &set);
+  const cpu_set_t set = only(cpu);
   if (sched_setaffinity(tid, sizeof set, &set) != 0) {
     LOG_WARN("Could not set cpu affinity for CPU %d tid %d.\n", cpu, tid);
+    return -1;
+  }
+  return 0;
+}
+
+int ZQYRA_SDK_Osa_SetCpuAffinityByHdl(int32_t cpu, zqyra_osa_thr_obj_s *thr) {
+  if (!thr) return FATAL_REPORT(-1);
+  if (cpu < 0) {
+    LOG_ERR("Set CPU affinity err: %d.\n", cpu);
+    return -1;
+  }
+  const cpu_set_t set = only(cpu);
+  if (pthread_setaffinity_np(thr->handle, sizeof set, &set) != 0) {
+    LOG_ERR("Could not set cpu affinity for CPU %d.\n", cpu);
     return -1;
   }
   return 0;

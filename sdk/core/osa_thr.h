@@ -28,6 +28,9 @@ struct zqyra_osa_thr_timeout_s {
   uint32_t elapsedMs;
 };
 
+// Calls back, again at every check, while the thread has been busy for longer than the time-out. The callback runs on
+// the monitor's thread without any lock. The argument lives until the thread is deleted, which waits for the callback;
+// so the callback itself can't delete that thread.
 struct zqyra_osa_thr_monitor_s {
   int (*callback)(void *arg, zqyra_osa_thr_timeout_s *report);
   void *arg;
@@ -35,21 +38,29 @@ struct zqyra_osa_thr_monitor_s {
   uint32_t timeoutMs;
 };
 
+// A debug request of this module's own: object is the address of a thread id, the argument words are {0, priority} or
+// {1, CPU}.
+enum : uint32_t { ZQYRA_SDK_DEBUG_THR_CFG = 3 };
+
 int ZQYRA_SDK_Osa_ThrInit(void);
 int ZQYRA_SDK_Osa_ThrDeInit(void);
+// *out is set before the entry runs. Without the right to real-time scheduling the thread gets the normal one.
 int ZQYRA_SDK_Osa_ThrCreate(zqyra_osa_thr_obj_s **out, zqyra_osa_thr_prm_s *prm);
 // Waits until the thread has ended. With cancel 1 the thread is asked to end: its blocking waits answer with a
-// failure, and what it is working on is finished first.
+// failure, and what it is working on is finished first. A thread can't delete itself.
 int ZQYRA_SDK_Osa_ThrDelete(zqyra_osa_thr_obj_s *thr, uint32_t cancel);
 int ZQYRA_SDK_Osa_ThrJoin(zqyra_osa_thr_obj_s *thr);
+// Ends the calling thread, whose handle it takes.
 void ZQYRA_SDK_Osa_ThrExit(zqyra_osa_thr_obj_s *thr, void *value);
 int ZQYRA_SDK_Osa_ThrDetach(zqyra_osa_thr_obj_s *thr);
+// Ends the calling thread if it has been asked to end.
 void ZQYRA_SDK_Osa_ThrTestCancel(void);
 int ZQYRA_SDK_Osa_ThrSetCancelState(uint32_t state, int *old);
 int ZQYRA_SDK_Osa_ThrSetCancelType(uint32_t type, int *old);
 int ZQYRA_SDK_Osa_ThrBind(zqyra_osa_thr_obj_s *thr, uint32_t cpu);
 int ZQYRA_SDK_Osa_ThrSetPriority(zqyra_osa_thr_obj_s *thr, uint32_t priority);
 int ZQYRA_SDK_Osa_ThrRegMonitor(zqyra_osa_thr_obj_s *thr, const zqyra_osa_thr_monitor_s *monitor);
+// Mark the thread busy and idle for its watchdog.
 int ZQYRA_SDK_Osa_ThrMonitorStart(zqyra_osa_thr_obj_s *thr);
 int ZQYRA_SDK_Osa_ThrMonitorStop(zqyra_osa_thr_obj_s *thr);
 int ZQYRA_SDK_Osa_ThrIncRunCnt(zqyra_osa_thr_obj_s *thr);
@@ -58,10 +69,11 @@ uint32_t ZQYRA_SDK_Osa_ThrGetCount(void);
 void *ZQYRA_SDK_Osa_ThrGetCtx(zqyra_osa_thr_obj_s *thr);
 const char *ZQYRA_SDK_Osa_ThrGetName(zqyra_osa_thr_obj_s *thr);
 uint32_t ZQYRA_SDK_Osa_ThrIsExited(zqyra_osa_thr_obj_s *thr);
+// A thread calls these two on itself when it starts: what the "thread" table shows of it.
 int ZQYRA_SDK_Osa_ThrSetPid(zqyra_osa_thr_obj_s *thr, uint32_t pid);
+int ZQYRA_SDK_Osa_ThrGetAttributes(zqyra_osa_thr_obj_s *thr, uint32_t tid);
 uint32_t ZQYRA_SDK_Osa_GetTid(void);
 uint32_t ZQYRA_SDK_Osa_GetPid(void);
-int ZQYRA_SDK_Osa_ThrGetAttributes(zqyra_osa_thr_obj_s *thr, uint32_t tid);
 int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *request);
 int ZQYRA_SDK_Osa_ThrDebugCfg(const uint32_t *tid, const uint32_t *typeAndValue);
 
