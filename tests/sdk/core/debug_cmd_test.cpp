@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa_sem.h"
+#include "sdk/core/osa_thr.h"
 #include "sdk/core/utils_arena.h"
 #include "sdk/core/utils_mem.h"
 #include "sdk/core/utils_rbtree.h"
@@ -151,8 +153,17 @@ TEST_F(DebugCmd, LogLevelSetsTheMask) {
   EXPECT_EQ(run({"loglevel", std::to_string(before)}), 0);
 }
 
-TEST_F(DebugCmd, ThreadRefusesOtherSettings) {
+TEST_F(DebugCmd, ThreadTakesAPriorityOrACpu) {
   LogCapture log;
+  ASSERT_EQ(ZQYRA_SDK_Osa_SemInit(), 0);
+  ASSERT_EQ(ZQYRA_SDK_Osa_ThrInit(), 0);
+  for (const char *type : {"pri", "cpu"}) {
+    log.clear();
+    EXPECT_EQ(run({"thread", "cfg", type, "123456789", "50"}), 0);
+    EXPECT_TRUE(log.has("tid:123456789 not found")) << log.all();
+  }
+  EXPECT_EQ(ZQYRA_SDK_Osa_ThrDeInit(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Osa_SemDeInit(), 0);
   EXPECT_EQ(run({"thread", "cfg", "nice", "1234", "50"}), -1);
   EXPECT_EQ(run({"thread", "cfg", "pri"}), -1);
 }
