@@ -39,6 +39,8 @@ struct ColorSpace {
   uint32_t code;   // zqyra_colorspace_e
   int publicCode;  // kepo_yra_colorspace_e; KEPO_YRA_COLORSPACE_NR: none
   const PlaneLayout &layout;
+  // The samples as they follow each other, plane by plane; x: a byte without meaning. Empty where nothing needs it.
+  const char *order = "";
 };
 
 namespace layouts {
@@ -68,29 +70,29 @@ constexpr PlaneLayout kHalfSecond{3, {kFull, kHalfRows, kFull}, 1, 2};
 
 // Where a code has two rows that lead to it, the first one holds.
 constexpr ColorSpace kColorSpaces[] = {
-    {ZQYRA_COLORSPACE_I420, KEPO_YRA_COLORSPACE_YUV420, layouts::kYuv420},
-    {ZQYRA_COLORSPACE_I422, KEPO_YRA_COLORSPACE_YUV422, layouts::kYuv422},
+    {ZQYRA_COLORSPACE_I420, KEPO_YRA_COLORSPACE_YUV420, layouts::kYuv420, "YUV"},
+    {ZQYRA_COLORSPACE_I422, KEPO_YRA_COLORSPACE_YUV422, layouts::kYuv422, "YUV"},
     {2, KEPO_YRA_COLORSPACE_NR, layouts::kPacked422},
-    {ZQYRA_COLORSPACE_GRAY, KEPO_YRA_COLORSPACE_Y, layouts::kOnePlane},
+    {ZQYRA_COLORSPACE_GRAY, KEPO_YRA_COLORSPACE_Y, layouts::kOnePlane, "Y"},
     {4, KEPO_YRA_COLORSPACE_NR, layouts::kOnePlane},
     {5, KEPO_YRA_COLORSPACE_NR, layouts::kOnePlane},
     {6, KEPO_YRA_COLORSPACE_NR, layouts::kTwoPlanes},
-    {ZQYRA_COLORSPACE_I444, KEPO_YRA_COLORSPACE_YUV444, layouts::kThreePlanes},
-    {ZQYRA_COLORSPACE_RGB24, KEPO_YRA_COLORSPACE_RGB, layouts::kPacked3},
+    {ZQYRA_COLORSPACE_I444, KEPO_YRA_COLORSPACE_YUV444, layouts::kThreePlanes, "YUV"},
+    {ZQYRA_COLORSPACE_RGB24, KEPO_YRA_COLORSPACE_RGB, layouts::kPacked3, "RGB"},
     {9, KEPO_YRA_COLORSPACE_NR, layouts::kOnePlane},
     {10, KEPO_YRA_COLORSPACE_NR, layouts::kOnePlane},
     {11, KEPO_YRA_COLORSPACE_NR, layouts::kOnePlane},
-    {ZQYRA_COLORSPACE_NV12, KEPO_YRA_COLORSPACE_YUV420SP, layouts::kYuv420Sp},
-    {ZQYRA_COLORSPACE_ARGB, KEPO_YRA_COLORSPACE_ARGB, layouts::kPacked4},
-    {ZQYRA_COLORSPACE_NV21, KEPO_YRA_COLORSPACE_YUV420SP_VU, layouts::kYuv420Sp},
-    {ZQYRA_COLORSPACE_RGB24P, KEPO_YRA_COLORSPACE_RGBP, layouts::kThreePlanes},
-    {ZQYRA_COLORSPACE_BGR24, KEPO_YRA_COLORSPACE_BGR, layouts::kPacked3},
-    {ZQYRA_COLORSPACE_BGR24P, KEPO_YRA_COLORSPACE_BGRP, layouts::kThreePlanes},
+    {ZQYRA_COLORSPACE_NV12, KEPO_YRA_COLORSPACE_YUV420SP, layouts::kYuv420Sp, "YUV"},
+    {ZQYRA_COLORSPACE_ARGB, KEPO_YRA_COLORSPACE_ARGB, layouts::kPacked4, "xRGB"},
+    {ZQYRA_COLORSPACE_NV21, KEPO_YRA_COLORSPACE_YUV420SP_VU, layouts::kYuv420Sp, "YVU"},
+    {ZQYRA_COLORSPACE_RGB24P, KEPO_YRA_COLORSPACE_RGBP, layouts::kThreePlanes, "RGB"},
+    {ZQYRA_COLORSPACE_BGR24, KEPO_YRA_COLORSPACE_BGR, layouts::kPacked3, "BGR"},
+    {ZQYRA_COLORSPACE_BGR24P, KEPO_YRA_COLORSPACE_BGRP, layouts::kThreePlanes, "BGR"},
     {19, KEPO_YRA_COLORSPACE_NR, layouts::kYuv420},
-    {ZQYRA_COLORSPACE_YUYV, KEPO_YRA_COLORSPACE_YUYV, layouts::kPacked422},
-    {ZQYRA_COLORSPACE_RGBA, KEPO_YRA_COLORSPACE_RGBA, layouts::kPacked4},
-    {ZQYRA_COLORSPACE_ABGR, KEPO_YRA_COLORSPACE_ABGR, layouts::kPacked4},
-    {ZQYRA_COLORSPACE_BGRA, KEPO_YRA_COLORSPACE_BGRA, layouts::kPacked4},
+    {ZQYRA_COLORSPACE_YUYV, KEPO_YRA_COLORSPACE_YUYV, layouts::kPacked422, "YUYV"},
+    {ZQYRA_COLORSPACE_RGBA, KEPO_YRA_COLORSPACE_RGBA, layouts::kPacked4, "RGBx"},
+    {ZQYRA_COLORSPACE_ABGR, KEPO_YRA_COLORSPACE_ABGR, layouts::kPacked4, "xBGR"},
+    {ZQYRA_COLORSPACE_BGRA, KEPO_YRA_COLORSPACE_BGRA, layouts::kPacked4, "BGRx"},
     {ZQYRA_COLORSPACE_GRAY16, KEPO_YRA_COLORSPACE_Y, layouts::kOnePlane},
     {26, KEPO_YRA_COLORSPACE_2P16, layouts::kTwoPlanesNoCube},
     {ZQYRA_COLORSPACE_YUV4X2, KEPO_YRA_COLORSPACE_YUV4X2, layouts::kYuv4x2},
@@ -103,11 +105,18 @@ constexpr ColorSpace kColorSpaces[] = {
     {188, KEPO_YRA_COLORSPACE_NR, layouts::kHalfSecond},
 };
 
-inline const PlaneLayout &planeLayout(uint32_t code) {
+constexpr const PlaneLayout &planeLayout(uint32_t code) {
   for (const ColorSpace &space : kColorSpaces) {
     if (space.code == code) return space.layout;
   }
   return layouts::kUnknown;
+}
+
+constexpr const char *sampleOrder(uint32_t code) {
+  for (const ColorSpace &space : kColorSpaces) {
+    if (space.code == code) return space.order;
+  }
+  return "";
 }
 
 }  // namespace yra
