@@ -1,0 +1,151 @@
+#define ALG_LOG_TAG "vorpane"
+#include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <iterator>
+#include <optional>
+#include <string>
+
+#include "algutils/include/alg_log.h"
+#include "algutils/include/rgb_yuv.h"
+#include "sdk/core/env.h"
+
+namespace {
+
+constexpr uint32_t kGrey = 0x808080;  // the same in every colour space
+
+// Which bytes of the colour make a pixel of a plane; byte 3 is 0.
+struct Plane {
+  int pixelSize;  // 0: there is no such plane
+  int components[4];
+  int shift;  // 1: half the columns and rows
+};
+
+struct Layout {
+  uint32_t colorSpace;
+  bool isYuv;
+  Plane planes[3];
+};
+
+constexpr Plane kFirst{1, {0}, 0}, kSecond{1, {1}, 0}, kThird{1, {2}, 0};
+constexpr Layout kLayouts[] = {
+    {ZQYRA_COLORSPACE_I420, true, {kFirst, {1, {1}, 1}, {1, {2}, 1}}},
+    {ZQYRA_COLORSPACE_NV12, true, {kFirst, {2, {1, 2}, 1}}},
+    {ZQYRA_COLORSPACE_NV21, true, {kFirst, {2, {2, 1}, 1}}},
+    {ZQYRA_COLORSPACE_GRAY, true, {kFirst}},
+    {ZQYRA_COLORSPACE_RGB24, false, {{3, {0, 1, 2}, 0}}},
+    {ZQYRA_COLORSPACE_BGR24, false, {{3, {2, 1, 0}, 0}}},
+    {ZQYRA_COLORSPACE_RGB24P, false, {kFirst, kSecond, kThird}},
+    {ZQYRA_COLORSPACE_BGR24P, false, {kThird, kSecond, kFirst}},
+    {ZQYRA_COLORSPACE_ARGB, false, {{4, {3, 0, 1, 2}, 0}}},
+    {ZQYRA_COLORSPACE_RGBA, false, {{4, {0, 1, 2, 3}, 0}}},
+    {ZQYRA_COLORSPACE_BGRA, false, {{4, {2, 1, 0, 3}, 0}}},
+};
+
+const Layout *layoutOf(uint32_t colorSpace) {
+  const auto layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
+                                   [=](const Layout &each) { return each.colorSpace == colorSpace; });
+  return layout == std::end(kLayouts) ? nullptr : layout;
+}
+
+// Columns and rows from the first to behind the last.
+struct Area {
+  size_t left, top, right, bottom;
+
+  Area halved(int shift) const { return {left >> shift, top >> shift, right >> shift, bottom >> shift}; }
+};
+
+void paint(uint8_t *begin, size_t pixels, const uint8_t *pixel, size_t pixelSize) {
+  const size_t bytes = pixels * pixelSize;
+  if (std::all_of(pixel, pixel + pixelSize, [=](uint8_t value) { return value == pixel[0]; })) {
+    memset(begin, pixel[0], bytes);
+    return;
+  }
+  // What is painted doubles with each copy.
+  memcpy(begin, pixel, std::min(bytes, pixelSize));
+  for (size_t done = pixelSize; done < bytes; done *= 2) memcpy(begin + done, begin, std::min(done, bytes - done));
+}
+
+void paintOutside(uint8_t *plane, size_t stride, size_t width, size_t height, const Area &free, const uint8_t *pixel,
+                  size_t pixelSize) {
+  for (size_t y = 0; y < height; ++y, plane += stride) {
+    if (y < free.top || y >= free.bottom) {
+      paint(plane, width, pixel, pixelSize);
+    } else {
+      paint(plane, free.left, pixel, pixelSize);
+      paint(plane + free.right * pixelSize, width - free.right, pixel, pixelSize);
+    }
+  }
+}
+
+uint32_t cscMode(uint32_t otherwise) {
+  const std::optional<std::string> name = yra::env::get("IMAGE_DECODE_CSC_MODE");
+  if (!name) return otherwise;
+  return *name == "BT601" ? 1 : *name == "JPEG" ? 2 : *name == "BT709" ? 3 : otherwise;
+}
+
+// The colour in the samples of the layout.
+std::optional<uint32_t> samplesOf(uint32_t color, uint32_t mode, const Layout &layout, yra::Where where) {
+  if (!layout.isYuv || (color & 0xFFFFFF) == kGrey) return color;
+  const yra::CscSet set = yra::cscSet(mode);
+  if (set == yra::kNoCscSet) {
+    ALG_LOG_ERR_AT(where, "not support csc mode: %d\n", mode);
+    return std::nullopt;
+  }
+  uint8_t y, u, v;
+  convertRgbPixelToYuv(color, color >> 8, color >> 16, &y, &u, &v, yra::rgb2yuv_coef[set][0]);
+  return y | u << 8 | v << 16;
+}
+
+}  // namespace
+
+uint32_t convertRgbPixelToYuv(uint8_t r, uint8_t g, uint8_t b, uint8_t *c0, uint8_t *c1, uint8_t *c2,
+                              const float matrix[12]) {
+  for (uint8_t *component : {c0, c1, c2}) {
+    const float colour = std::fma(matrix[2], float(b), std::fma(matrix[0], float(r), float(g) * matrix[1]));
+    *component = static_cast<uint8_t>(std::clamp(colour + matrix[3], 0.0f, 255.0f));
+    matrix += 4;
+  }
+  return *c2;
+}
+
+int get_yuv_fill_color(const CNNPreProcessCscParam *param, const zqyra_pic_tag *picture, uint32_t *color) {
+  const Layout *const layout = param && picture && color ? layoutOf(picture->image_info.color_space) : nullptr;
+  const auto samples =
+      layout ? samplesOf(param->fill_color, param->csc_mode, *layout, YRA_HERE) : std::optional<uint32_t>();
+  if (!samples) return -1;
+  *color = *samples;
+  return 0;
+}
+
+int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint32_t w, uint32_t h, uint32_t fill_color,
+                           uint32_t csc_mode, uint8_t whole) {
+  const zqyra_image_info_tag &info = picture->image_info;
+  const Layout *const layout = layoutOf(info.color_space);
+  if (!layout) {
+    ALG_LOG_ERR("not support fill color : %d only support %d colors\n", info.color_space, int(std::size(kLayouts)));
+    return -300;
+  }
+  const std::optional<uint32_t> color = samplesOf(fill_color, cscMode(csc_mode), *layout, YRA_HERE);
+  if (!color) return -1;
+  void *const addresses[] = {picture->buffer_addr1.addr1, picture->buffer_addr1.addr2, picture->buffer_addr1.addr3};
+  for (int i = 0; i < 3; ++i) {
+    if (layout->planes[i].pixelSize > 0 && !addresses[i]) return -1;
+  }
+
+  const uint8_t components[] = {uint8_t(*color), uint8_t(*color >> 8), uint8_t(*color >> 16), 0};
+  const auto within = [](size_t position, size_t size) { return std::min(position, size); };
+  const Area free{within(x, info.width), within(y, info.height), within(size_t{x} + w, info.width),
+                  within(size_t{y} + h, info.height)};
+  for (int i = 0; i < 3; ++i) {
+    const auto &[pixelSize, order, shift] = layout->planes[i];
+    if (pixelSize == 0) break;
+    uint8_t pixel[4];
+    std::transform(order, order + 4, pixel, [&](int component) { return components[component]; });
+    paintOutside(static_cast<uint8_t *>(addresses[i]), shift ? info.uv_stride : info.stride, info.width >> shift,
+                 info.height >> shift, whole ? Area{} : free.halved(shift), pixel, pixelSize);
+  }
+  return 0;
+}
