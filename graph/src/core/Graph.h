@@ -1,0 +1,96 @@
+// A loaded model: its nodes' definitions, who feeds whom, and the networks' blobs. Built by one thread, then only read.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "graph/include/kepo_grv.h"
+#include "graph/src/core/NodeDef.h"
+
+namespace KEPO::GRV {
+
+class CDSGraph;
+class ZQModelParser;
+
+class IGraph {
+ public:
+  using Names = std::vector<std::string>;
+
+  IGraph();
+  virtual ~IGraph();
+  IGraph(const IGraph &) = delete;
+  IGraph &operator=(const IGraph &) = delete;
+
+  int32_t create(const char *model_file, const char *key, const void *mem, uint64_t len,
+                 const graph_register_node_param_t *nodes, uint32_t num);
+  // Refused while there are users.
+  int32_t destroy();
+
+  enum : uint32_t { MAGIC = 0xFE12BAA1, DEAD = 0x01ED455E };
+  bool isValid() const { return m_magic == MAGIC; }
+
+  void addRef() { ++m_users; }
+  void releaseRef() { --m_users; }
+  uint32_t getRef() const { return m_users; }
+
+  // Gives back what only the making of an engine needs. The networks' blobs stay.
+  int32_t releaseCnn();
+
+  const std::string &get_graph_name() const { return m_graph_name; }
+  const std::string &get_alg_version() const { return m_alg_version; }
+  uint64_t modelLength() const { return m_model_length; }
+  const std::string &cfgVersion() const;
+
+  // Of the nodes that run, in the order of the description.
+  const Names &get_node_names() const { return m_node_names; }
+  const Names &inputBlobNames() const { return m_input_blob_names; }
+  const Names &outputBlobNames() const { return m_output_blob_names; }
+
+  INodeDef *get_node_def(const std::string &node_name) const;  // may be null
+
+  // The first node that reads the blob, or writes it; empty when there is none. Unless exact is set, first looks for
+  // the blob with the transpose suffix.
+  std::string get_node_name_by_blob(const std::string &blob_name, bool consumer, bool exact) const;
+  // For nodes that the net inserts.
+  void record_in(const std::string &blob_name, const std::string &node_name);
+  void record_out(const std::string &blob_name, const std::string &node_name);
+
+  Names get_node_names_by_type(const std::string &type_name) const;
+  int32_t get_node_value(const std::string &node_name, const char *value_key, node_value_t *value);
+
+  // Direct neighbours of a kind; NodeTypeInvaild: of any.
+  Names get_prev_nodes(const std::string &node_name, NodeType type) const;
+  Names get_next_nodes(const std::string &node_name, NodeType type) const;
+  // The nearest nodes of a kind on every way. Stop kinds end the search of their level.
+  Names get_upstream_nodes(const std::string &node_name, NodeType type, const std::vector<NodeType> &stop = {}) const;
+  Names get_downstream_nodes(const std::string &node_name, NodeType type) const;
+
+  void print() const;
+
+  const std::string transpose_suffix = "_transpose_inner";  // of blobs on the other side of an inserted transpose node
+  std::vector<int32_t> m_options;                           // kepo_grv_graph_opt_e
+  Names m_names_by_type;                                    // of the last answer to a caller
+
+ private:
+  uint32_t m_magic = MAGIC;
+  uint32_t m_users = 0;
+  uint64_t m_model_length = 0;
+  std::string m_graph_name;
+  std::string m_alg_version;
+  Names m_node_names;
+  Names m_input_blob_names;
+  Names m_output_blob_names;
+  Names m_constants_names;
+  std::map<std::string, std::string> m_consumers;  // a blob's first reader
+  std::map<std::string, std::string> m_producers;
+  RegisterMap m_registered;
+  std::unique_ptr<ZQModelParser> m_parser;  // the definitions point into its document
+  std::vector<std::unique_ptr<INodeDef>> m_definitions;
+  std::map<std::string, INodeDef *> m_node_defs;
+  std::unique_ptr<CDSGraph> m_topology;
+};
+
+}  // namespace KEPO::GRV

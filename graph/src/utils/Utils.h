@@ -1,0 +1,66 @@
+// Values out of JSON documents.
+#pragma once
+
+#include <rapidjson/fwd.h>
+
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "graph/include/kepo_grv.h"
+
+namespace KEPO::GRV {
+
+// Reads members by a path of up to five names, such as "param/classes/num". Each get_value returns 0, or -1 when there
+// is no such member or it is of another kind; scalars and arrays with a count then stay as they were. Vectors are
+// appended to, and an empty array counts as none.
+class UtilsFunc {
+ public:
+  using Value = rapidjson::Value;
+
+  // Appends the pieces that are not empty.
+  static void split_string(const std::string &text, std::vector<std::string> &pieces, const std::string &delimiter);
+
+  int32_t has_member(const Value &value, const std::vector<std::string> &keys) const;
+  int32_t has_member(const Value &value, const std::string &path) const;
+
+  int32_t get_value(const Value &value, const std::string &path, std::string &out) const;
+  int32_t get_value(const Value &value, const std::string &path, float &out) const;
+  int32_t get_value(const Value &value, const std::string &path, int32_t &out) const;
+  // size: in the array's length, out the number of values.
+  int32_t get_value(const Value &value, const std::string &path, int32_t *out, uint32_t &size) const;
+  int32_t get_value(const Value &value, const std::string &path, float *out, uint32_t &size) const;
+  int32_t get_value(const Value &value, const std::string &path, std::vector<std::string> &out) const;
+  int32_t get_value(const Value &value, const std::string &path, std::vector<std::vector<float>> &out) const;
+  int32_t get_value(const Value &value, const std::string &path, std::vector<float> &out) const;
+  int32_t get_value(const Value &value, const std::string &path, std::vector<int32_t> &out) const;
+  // The elements themselves, which live as long as the document.
+  int32_t get_value(const Value &value, const std::string &path, std::vector<const Value *> &out) const;
+};
+
+// Reads values of any kind by a JSON Pointer, such as "/param/classes/num", and keeps the arrays that it hands out: one
+// for each path, filled anew at every reading. Strings point into the document.
+class NodeValueReader {
+ public:
+  NodeValueReader() = default;
+  ~NodeValueReader();
+  NodeValueReader(const NodeValueReader &) = delete;
+  NodeValueReader &operator=(const NodeValueReader &) = delete;
+
+  // 0, or -1 and the record stays as it was.
+  int32_t read(const rapidjson::Value &base, const char *path, node_value_t *out);
+
+  // The arrays handed out are the callers' from now on, each to be given to free().
+  void handOver() { m_value_cache.clear(); }
+
+ private:
+  void *buffer(const char *path, size_t bytes);
+
+  std::unordered_map<std::string, void *> m_value_cache;
+};
+
+// Replaces the strings of a value, which point into a document, by copies of the caller's.
+int32_t copyStrings(node_value_t *value);
+
+}  // namespace KEPO::GRV
