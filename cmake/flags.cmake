@@ -5,8 +5,10 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O3 -g")
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O3 -g")
 
 # A product and a sum are fused only where the code calls std::fma.
+# Nobody asks arithmetic for errno or exception flags; with them, hardly a loop over floats vectorises.
 # Names and paths are cut to their fields on purpose, so truncation is no warning.
-add_compile_options(-ffp-contract=off -Wall -Wextra -Wshadow -Werror -Wno-format-truncation)
+add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math
+                    -Wall -Wextra -Wshadow -Werror -Wno-format-truncation)
 
 if(YRA_SANITIZE)
   add_compile_options(-fsanitize=${YRA_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
