@@ -4,6 +4,7 @@
 #include <rapidjson/fwd.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -43,24 +44,23 @@ class UtilsFunc {
 // for each path, filled anew at every reading. Strings point into the document.
 class NodeValueReader {
  public:
-  NodeValueReader() = default;
-  ~NodeValueReader();
-  NodeValueReader(const NodeValueReader &) = delete;
-  NodeValueReader &operator=(const NodeValueReader &) = delete;
-
   // 0, or -1 and the record stays as it was.
   int32_t read(const rapidjson::Value &base, const char *path, node_value_t *out);
 
-  // The arrays handed out are the callers' from now on, each to be given to free().
-  void handOver() { m_value_cache.clear(); }
+  // From now on the arrays belong to those who got them, each to be given to free().
+  void handOver();
 
  private:
-  void *buffer(const char *path, size_t bytes);
+  struct Free {
+    void operator()(void *memory) const;
+  };
 
-  std::unordered_map<std::string, void *> m_value_cache;
+  void *buffer(const char *path, uint32_t type, size_t bytes);
+
+  std::unordered_map<std::string, std::unique_ptr<void, Free>> m_value_cache;
 };
 
-// Replaces the strings of a value, which point into a document, by copies of the caller's.
-int32_t copyStrings(node_value_t *value);
+// Puts copies in the place of a value's strings, each to be given to free(). Null where there was no memory.
+void copyStrings(node_value_t *value);
 
 }  // namespace KEPO::GRV
