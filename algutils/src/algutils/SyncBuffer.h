@@ -60,6 +60,8 @@ class SyncBuffer {
   void set_extent(uint64_t length);
 
   virtual int replace_ptrs(void *ptr, void *ptr_hw) = 0;
+  // Whether re_create takes these addresses: memory is exchanged only with memory of the same kind.
+  virtual bool can_take(const void *ptr, const void *ptr_hw) const = 0;
   virtual int re_create(uint64_t size, void *ptr, void *ptr_hw) = 0;
   // Of views; -1 for other buffers.
   virtual int attach_parent(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share);
@@ -139,6 +141,7 @@ class PlatSyncBuffer final : public SyncBuffer {
   ~PlatSyncBuffer() override;
 
   int replace_ptrs(void *ptr, void *ptr_hw) override;
+  bool can_take(const void *ptr, const void *ptr_hw) const override;
   int re_create(uint64_t size, void *ptr, void *ptr_hw) override;
   int discard() override { return 0; }
   void *read_ptr() override { return read() == 0 ? m_ptr : nullptr; }
@@ -163,6 +166,7 @@ class SimSyncBuffer final : public SyncBuffer {
   ~SimSyncBuffer() override;
 
   int replace_ptrs(void *ptr, void *ptr_hw) override;
+  bool can_take(const void *ptr, const void *ptr_hw) const override;
   int re_create(uint64_t size, void *ptr, void *ptr_hw) override;
   int discard() override;
   void *read_ptr() override;
@@ -190,6 +194,7 @@ class SubBuffer final : public SyncBuffer {
   SubBuffer(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share);
 
   int replace_ptrs(void *, void *) override { return -1; }
+  bool can_take(const void *, const void *) const override { return false; }
   int re_create(uint64_t, void *, void *) override { return -1; }
   int attach_parent(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share) override;
   // 0: takes the parent's state; 1: the parent takes this one; 2: makes the copies of a simulated buffer equal.

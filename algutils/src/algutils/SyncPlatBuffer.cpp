@@ -37,11 +37,15 @@ int PlatSyncBuffer::replace_ptrs(void *ptr, void *ptr_hw) {
   return 0;
 }
 
-// Memory is exchanged only with memory of the same kind: both addresses, the CPU's alone, or the buffer's own.
-int PlatSyncBuffer::re_create(uint64_t size, void *ptr, void *ptr_hw) {
+// Both addresses, the CPU's alone, or none for the buffer's own memory.
+bool PlatSyncBuffer::can_take(const void *ptr, const void *ptr_hw) const {
   const bool given = m_ptr && !m_block_from;
   const bool given_hw = m_ptr_hw && !m_block_from;
-  if ((ptr != nullptr) != given || (ptr_hw != nullptr) != given_hw || (ptr_hw && !ptr)) {
+  return (ptr != nullptr) == given && (ptr_hw != nullptr) == given_hw && (ptr || !ptr_hw);
+}
+
+int PlatSyncBuffer::re_create(uint64_t size, void *ptr, void *ptr_hw) {
+  if (!can_take(ptr, ptr_hw)) {
     ALG_LOG_ERR("ptr = %p, ptr_hw = %p, m_ptr = %p, m_ptr_hw = %p, m_ptr_alloc = %d\n", ptr, ptr_hw, m_ptr, m_ptr_hw,
                 m_block_from != nullptr);
     return -1;

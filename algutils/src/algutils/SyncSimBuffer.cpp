@@ -27,18 +27,20 @@ void SimSyncBuffer::take(void *ptr, void *ptr_hw) {
 }
 
 // Each side exchanges only memory that a caller gave.
+bool SimSyncBuffer::can_take(const void *ptr, const void *ptr_hw) const {
+  return (ptr != nullptr) == (m_ptr && !m_ptr_from) && (ptr_hw != nullptr) == (m_ptr_hw && !m_ptr_hw_from);
+}
+
 bool SimSyncBuffer::accepts(void *ptr, void *ptr_hw, const char *function) const {
+  if (can_take(ptr, ptr_hw)) return true;
   const yra::Where where{function, __LINE__};
   if ((ptr != nullptr) != (m_ptr && !m_ptr_from)) {
     ALG_LOG_ERR_AT(where, "ptr = %p, m_ptr = %p, m_ptr_alloc = %d\n", ptr, m_ptr, m_ptr_from != nullptr);
-    return false;
-  }
-  if ((ptr_hw != nullptr) != (m_ptr_hw && !m_ptr_hw_from)) {
+  } else {
     ALG_LOG_ERR_AT(where, "ptr_hw = %p, m_ptr_hw = %p, m_ptr_hw_alloc = %d\n", ptr_hw, m_ptr_hw,
                    m_ptr_hw_from != nullptr);
-    return false;
   }
-  return true;
+  return false;
 }
 
 int SimSyncBuffer::replace_ptrs(void *ptr, void *ptr_hw) {
