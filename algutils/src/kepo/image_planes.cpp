@@ -4,7 +4,6 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "algutils/src/kepo/colorspace.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 namespace yra {
@@ -81,7 +80,7 @@ class GivenPlanes {
       : where_(where), texts_(texts), image_(image), layout_(planeLayout(image.color_space)), matrix_(matrix) {}
 
   int check(int num_matrix) const {
-    CHECK_STATUS(checkCount(num_matrix));
+    CHECK_STATUS(checkPlaneCount(where_, layout_, num_matrix));
     if (num_matrix == 1 && layout_.planes > 1) return checkAllInOne();
     if (texts_.interleavedCube && layout_.plane[0].channels == 4 && matrix_[0]->ndim() == 3) {
       return checkInterleavedCube();
@@ -94,17 +93,6 @@ class GivenPlanes {
   }
 
  private:
-  int checkCount(int num_matrix) const {
-    char text[80] = "";
-    for (int n = 1; n <= layout_.planes; ++n) {
-      const bool allowed = n == layout_.planes || (n == 1 && layout_.accepts) || (n == 2 && layout_.chromaInOne);
-      if (n == num_matrix && allowed) return 0;
-      const size_t length = strlen(text);
-      if (allowed) snprintf(text + length, sizeof text - length, "%snum_matrix == %d", length ? " || " : "", n);
-    }
-    return ALG_BAD_PARAMETER_AT(where_, text);
-  }
-
   int checkPlane(int m, const PlaneShape &shape) const {
     return checkMatrix(m, shape.channels,
                        {{"rows()", matrix_[m]->rows(), image_.height / shape.rowDivisor, rowsText(shape.rowDivisor)},
@@ -206,17 +194,31 @@ int createImage(kepo_image_t *image, const ImageShape &shape, SyncMatrix *const 
   return *image ? 0 : -1;
 }
 
+int createImage(kepo_image_t *image, const ImageShape &shape, std::unique_ptr<SyncMatrix> planes[], int count) {
+  SyncMatrix *matrix[SyncImage::max_matrix] = {};
+  for (int i = 0; i < count; ++i) matrix[i] = planes[i].get();
+  const int status = createImage(image, shape, matrix, count, true);
+  if (status != 0) return status;
+  for (int i = 0; i < count; ++i) (void)planes[i].release();
+  return 0;
+}
+
 int createWithOwnPlanes(Where where, kepo_image_t *image, const ImageShape &shape, int num_matrix,
                         const RowSteps &steps) {
   Planes planes;
   CHECK_STATUS(planes.addAll(where, shape, steps, num_matrix == 1));
-  SyncMatrix *matrix[SyncImage::max_matrix];
-  for (int i = 0; i < planes.count; ++i) matrix[i] = planes.matrix[i].get();
-  const int status = createImage(image, shape, matrix, planes.count, true);
-  if (status == 0) {
-    for (auto &plane : planes.matrix) (void)plane.release();
+  return createImage(image, shape, planes.matrix, planes.count);
+}
+
+int checkPlaneCount(Where where, const PlaneLayout &layout, int num_matrix) {
+  char text[80] = "";
+  for (int n = 1; n <= layout.planes; ++n) {
+    const bool allowed = n == layout.planes || (n == 1 && layout.accepts) || (n == 2 && layout.chromaInOne);
+    if (n == num_matrix && allowed) return 0;
+    const size_t length = strlen(text);
+    if (allowed) snprintf(text + length, sizeof text - length, "%snum_matrix == %d", length ? " || " : "", n);
   }
-  return status;
+  return ALG_BAD_PARAMETER_AT(where, text);
 }
 
 int checkMatrices(Where where, const ConditionTexts &texts, uint32_t type, SyncMatrix *const matrix[], int num_matrix) {

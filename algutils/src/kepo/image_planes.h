@@ -4,6 +4,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/src/algutils/SyncImage.h"
+#include "algutils/src/kepo/colorspace.h"
 
 namespace yra {
 
@@ -27,6 +28,8 @@ enum class GridCheck { size, sizeAndStride, sizeAtOnce };
 int checkGrid(Where where, GridCheck check, uint32_t color_space, int width, int height, int stride = 0);
 
 int createImage(kepo_image_t *image, const ImageShape &shape, SyncMatrix *const matrix[], int num_matrix, bool owned);
+// Takes the planes over, unless it fails.
+int createImage(kepo_image_t *image, const ImageShape &shape, std::unique_ptr<SyncMatrix> planes[], int count);
 // num_matrix 1 asks for all planes in one matrix.
 int createWithOwnPlanes(Where where, kepo_image_t *image, const ImageShape &shape, int num_matrix,
                         const RowSteps &steps);
@@ -42,6 +45,8 @@ struct ConditionTexts {
   bool interleavedCube;  // pixels of four samples may be described with the samples as the first dimension
 };
 
+// Whether this many matrices can hold the planes of the layout.
+int checkPlaneCount(Where where, const PlaneLayout &layout, int num_matrix);
 int checkMatrices(Where where, const ConditionTexts &texts, uint32_t type, SyncMatrix *const matrix[], int num_matrix);
 // For colour spaces with a layout.
 int checkPlanes(Where where, const ConditionTexts &texts, const ImageShape &shape, SyncMatrix *const matrix[],

@@ -1,13 +1,10 @@
 #include "algutils/include/kepo_access.h"
 
-#include <algorithm>
-
 #include "algutils/include/alg_log.h"
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/SyncImage.h"
-#include "algutils/src/kepo/colorspace.h"
+#include "algutils/src/kepo/plane_places.h"
 
 void *yra::openBuffer(kepo_buffer_t buffer, Access access) {
   const int status = access == Access::read    ? KEPO_Buffer_Read(buffer)
@@ -33,54 +30,21 @@ yra::MatrixWindow yra::openMatrix(kepo_matrix_t matrix, Access access, Extent ex
   return window;
 }
 
-namespace {
-
-constexpr int kMaxPlanes = 4;
-
-// The planes of one matrix: itself, or with three dimensions the first one's size. False when there is no room.
-bool gather(const yra::MatrixWindow &window, yra::ImageView &view) {
-  const int outer = window.ndims - 2;  // dimensions before the rows
-  if (outer < 0 || outer > 1) return false;
-  const int planes = outer == 0 ? 1 : window.sizes[0];
-  if (planes > kMaxPlanes - view.count) return false;
-  for (int i = 0; i < planes; ++i) {
-    view.planes[view.count++] = {window.data + i * (outer == 0 ? 0 : window.steps[0]), window.sizes[outer],
-                                 window.sizes[outer + 1], window.channels, window.steps[outer]};
-  }
-  return true;
-}
-
-// Planes that lie one below the other in a single one.
-void unstack(const yra::PlaneLayout &layout, yra::ImageView &view) {
-  const int64_t step = view.planes[0].step;
-  uint8_t *data = view.planes[0].data;
-  for (view.count = 0; view.count < layout.planes; ++view.count) {
-    const yra::PlaneShape &shape = layout.plane[view.count];
-    yra::ImagePlane &plane = view.planes[view.count];
-    plane = {data, view.height / shape.rowDivisor, view.width / shape.colDivisor, shape.channels,
-             step * shape.channels / shape.colDivisor};
-    data += plane.rows * plane.step;
-  }
-}
-
-}  // namespace
-
 yra::ImageView yra::openImage(kepo_image_t image, Access access) {
   ImageView view;
   view.width = KEPO_Image_Width(image);
   if (view.width < 0) return {};
   view.height = image->height();
   view.color_space = image->color_space();
-  const PlaneLayout &layout = planeLayout(view.color_space);
+  uint8_t *data[SyncImage::max_matrix];
   for (int i = 0; i < image->num_matrix(); ++i) {
-    const MatrixWindow window = openMatrix(image->sync_matrix(i), access, Extent::whole);
-    if (!window.data || !gather(window, view)) return {};
+    data[i] = static_cast<uint8_t *>(openBuffer(KEPO_Matrix_GetBuffer(image->sync_matrix(i)), access));
+    if (!data[i]) return {};
   }
-  if (view.count == 1 && layout.planes > 1) unstack(layout, view);
-  // Pixels of four samples may be described with the samples as planes; they still lie side by side.
-  if (view.count > 1 && layout.planes == 1) {
-    view.planes[0].channels = layout.plane[0].channels;
-    view.count = 1;
+  const PlanePlaces places = findPlanes(*image);
+  for (; view.count < places.count; ++view.count) {
+    const PlanePlace &place = places.plane[view.count];
+    view.planes[view.count] = {data[place.matrix] + place.offset, place.rows, place.cols, place.channels, place.step};
   }
   return view;
 }

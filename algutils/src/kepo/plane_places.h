@@ -1,0 +1,32 @@
+// Where the planes of a picture lie in its matrices: each in one of its own, or several in one.
+#pragma once
+
+#include <cstdint>
+
+#include "algutils/src/algutils/SyncImage.h"
+#include "algutils/src/kepo/colorspace.h"
+
+namespace yra {
+
+struct PlanePlace {
+  int matrix = 0;
+  int64_t offset = 0;  // bytes from the matrix's first element
+  int64_t step = 0;    // bytes from row to row
+  int rows = 0;
+  int cols = 0;
+  int channels = 0;  // samples of a column
+};
+
+struct PlanePlaces {
+  int count = 0;
+  PlanePlace plane[SyncImage::max_matrix];
+};
+
+// In the order of the image's colour space. None when there are gaps between the columns, and for matrices of other
+// than two or three dimensions.
+PlanePlaces findPlanes(const SyncImage &image);
+
+// Planes one below the other in what was found as a single one.
+void unstack(const PlaneLayout &layout, int width, int height, PlanePlaces &places);
+
+}  // namespace yra
