@@ -54,11 +54,15 @@ int KEPO_Image_LoadBinary(kepo_image_t image, const char *filename);
 uint32_t KEPO_Image_Colorspace_kepo2zqyra(uint32_t kepo_code);
 uint32_t KEPO_Image_Colorspace_zqyra2kepo(uint32_t sdk_code);
 
-// An image over a picture's memory, which must outlive it. Described pictures are copied. Smart: creates when *image is
-// null, else takes the new picture.
+// An image over a picture's memory, which must outlive it. A picture that does not fit its memory is refused: planes
+// that overlap, lack an address or have rows longer than their stride. The flag is a kepo_buffer_flag_e.
+//
+// Re-creation takes a picture of the same planes and kind of memory. The smart form takes any: it creates when *image
+// is null, moves the image where it can and else replaces it, with its user data, by one made with the flag.
 int KEPO_Image_Create_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_tag *yra_img, uint32_t flag);
 int KEPO_Image_ReCreate_FromZqyraPicImg(kepo_image_t image, const zqyra_pic_tag *yra_img);
 int KEPO_Image_SmartCreate_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_tag *yra_img, uint32_t flag);
+// Pictures with a descriptor, and those of colour space 188, are copied into an image of KEPO_YRA_COLORSPACE_YUV444.
 int KEPO_Image_Create_FromZqyraPicV2Img(kepo_image_t *image, const zqvis_pic_v2_tag *yra_img, uint32_t flag);
 
 // Which addresses a picture made from an image or matrix gets.
@@ -69,6 +73,7 @@ enum kepo_pic_addr_e : uint32_t {
 };
 
 // Describes an image, or with use_roi its region of interest, as a picture over the image's memory. Announces nothing.
+// A failure leaves the picture as it was.
 int KEPO_Image_Construct_ZqyraPicImg(kepo_image_t image, zqyra_pic_tag *yra_img, uint32_t flag, int32_t use_roi);
 // The same for a rectangle, which becomes the image's region of interest.
 int KEPO_Image_Construct_ZqyraPicImg_Rect(kepo_image_t image, zqyra_pic_tag *yra_img, uint32_t flag,

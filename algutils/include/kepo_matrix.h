@@ -102,7 +102,8 @@ int KEPO_Matrix_LoadBinary(kepo_matrix_t mat, const char *filename);
 float KEPO_Matrix_CompareWithBinary(kepo_matrix_t mat, const char *filename);
 int KEPO_Matrix_PrintToFile(kepo_matrix_t mat, const char *filename);  // null: standard output
 
-// A matrix over a picture's memory, which must outlive it.
+// One matrix over all planes of a picture, which must outlive it: subsampled planes as further rows, others as a third
+// dimension. Re-creation knows no subsampled planes; the smart form takes every picture, if need be with a new handle.
 int KEPO_Matrix_Create_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_pic_tag *yra_img, uint32_t flag);
 int KEPO_Matrix_ReCreate_FromZqyraPicImg(kepo_matrix_t matrix, const zqyra_pic_tag *yra_img);
 int KEPO_Matrix_SmartCreate_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_pic_tag *yra_img, uint32_t flag);
