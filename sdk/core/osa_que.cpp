@@ -1,20 +1,17 @@
 #include "sdk/core/osa_que.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "sdk/core/heap.h"
-#include "sdk/core/osa_time.h"
 #include "sdk/core/queue_object.h"
 
-// A ring: the next value goes to the tail, the oldest leaves at the head.
+// A ring whose oldest value stands at the head.
 struct zqyra_osa_que_obj_s : yra::QueueObject {
   uint32_t head = 0;
-  uint32_t tail = 0;
   yra::HeapArray<uint64_t> slots;
 
-  uint32_t after(uint32_t slot) const { return slot + 1 == maxLen ? 0 : slot + 1; }
-  uint32_t before(uint32_t slot) const { return slot == 0 ? maxLen - 1 : slot - 1; }
+  uint64_t &slot(uint32_t fromHead) {
+    const uint64_t i = uint64_t{head} + fromHead;
+    return slots[i < maxLen ? i : i - maxLen];
+  }
 };
 
 namespace {
@@ -26,61 +23,26 @@ enum class End { Head, Tail };
 // Only the usual direction, in at the tail and out at the head, is counted.
 inline int put(zqyra_osa_que_obj_s *que, uint64_t value, uint32_t timeout, End end, yra::Where where) {
   if (!que) return FATAL_REPORT_AT(where, -1);
-  std::unique_lock<yra::Mutex> lock(que->mutex);
+  const auto insert = [&] {
+    if (end == End::Tail) {
+      que->slot(que->count) = value;
+    } else {
+      que->head = (que->head == 0 ? que->maxLen : que->head) - 1;
+      que->slot(0) = value;
+    }
+  };
   yra::QueueStat uncounted{};
-  yra::QueueStat &stat = end == End::Tail ? que->stat : uncounted;
-  ++stat.put;
-  const int status = que->putters.await(
-      que->mutex, timeout, [&] { return !que->full(); }, [&] { ++stat.full; });
-  if (status != 0) {
-    ++stat.putFail;
-    lock.unlock();
-    return yra::waitResult(status, timeout, where);
-  }
-  if (end == End::Tail) {
-    que->slots[que->tail] = value;
-    que->tail = que->after(que->tail);
-  } else {
-    que->head = que->before(que->head);
-    que->slots[que->head] = value;
-  }
-  ++que->count;
-  ++stat.putOk;
-  que->getters.wakeOne();
-  return 0;
+  return que->putOne(timeout, end == End::Tail ? que->stat : uncounted, where, insert, [](yra::QueueObject::Lock &) {});
 }
 
 inline int get(zqyra_osa_que_obj_s *que, uint64_t *out, uint32_t timeout, End end, yra::Where where) {
   if (!que) return FATAL_REPORT_AT(where, -1);
-  std::unique_lock<yra::Mutex> lock(que->mutex);
+  const auto take = [&] {
+    if (out) *out = que->slot(end == End::Head ? 0 : que->count - 1);
+    if (end == End::Head) que->head = que->head + 1 == que->maxLen ? 0 : que->head + 1;
+  };
   yra::QueueStat uncounted{};
-  yra::QueueStat &stat = end == End::Head ? que->stat : uncounted;
-  ++stat.get;
-  const int status = que->getters.await(
-      que->mutex, timeout, [&] { return !que->empty(); }, [&] { ++stat.empty; });
-  if (status != 0) {
-    ++stat.getFail;
-    lock.unlock();
-    return yra::waitResult(status, timeout, where);
-  }
-  uint32_t slot = que->head;
-  if (end == End::Head) {
-    que->head = que->after(que->head);
-  } else {
-    slot = que->tail = que->before(que->tail);
-  }
-  if (out) *out = que->slots[slot];
-  --que->count;
-  ++stat.getOk;
-  que->putters.wakeOne();
-  return 0;
-}
-
-// A queue of empty buffers should be full, one of filled buffers empty, and any other one or the other.
-bool countIsOdd(const char *name, uint32_t count, uint32_t maxLen) {
-  if (strstr(name, "emptyQ")) return count != maxLen;
-  if (strstr(name, "fullQ")) return count != 0;
-  return count != 0 && count != maxLen;
+  return que->takeOne(timeout, end == End::Head ? que->stat : uncounted, where, take);
 }
 
 }  // namespace
@@ -100,10 +62,7 @@ int ZQYRA_SDK_Osa_QueCreate(zqyra_osa_que_obj_s **out, const zqyra_osa_que_prm_s
   if (!que) return FATAL_REPORT(-1);
   que->slots = yra::heapArray<uint64_t>(prm->maxLen);
   if (!que->slots) return FATAL_REPORT(-1);
-  yra::copyName(que->name, prm->name);
-  que->maxLen = prm->maxLen;
-  que->statFlag = prm->statFlag;
-  que->stampMs = ZQYRA_SDK_Osa_GetCurMsTime64();
+  que->describe(prm->name, prm->maxLen, prm->statFlag);
   module.add(que.get());
   *out = que.release();
   return 0;
@@ -135,34 +94,28 @@ int ZQYRA_SDK_Osa_QueGetFromTail(zqyra_osa_que_obj_s *que, uint64_t *out, uint32
 }
 
 uint32_t ZQYRA_SDK_Osa_QueGetCount(zqyra_osa_que_obj_s *que) {
-  if (!que) return FATAL_REPORT(0);
-  std::lock_guard<yra::Mutex> guard(que->mutex);
-  return que->count;
+  return que ? que->countNow() : FATAL_REPORT(0);
 }
 
 int ZQYRA_SDK_Osa_QuePeek(zqyra_osa_que_obj_s *que, uint64_t *out) {
   if (!que) return FATAL_REPORT(-1);
   std::lock_guard<yra::Mutex> guard(que->mutex);
-  if (que->empty() || !out) return -1;
-  *out = que->slots[que->head];
+  if (que->count == 0 || !out) return -1;
+  *out = que->slot(0);
   return 0;
 }
 
 int ZQYRA_SDK_Osa_QueIsEmpty(zqyra_osa_que_obj_s *que) {
-  return ZQYRA_SDK_Osa_QueGetCount(que) == 0;
+  return que ? que->countNow() == 0 : FATAL_REPORT(0);
 }
 
 int ZQYRA_SDK_Osa_QueIsFull(zqyra_osa_que_obj_s *que) {
-  if (!que) return FATAL_REPORT(0);
-  std::lock_guard<yra::Mutex> guard(que->mutex);
-  return que->full();
+  return que ? que->countNow() >= que->maxLen : FATAL_REPORT(0);
 }
 
 int ZQYRA_SDK_Osa_QueReset(zqyra_osa_que_obj_s *que) {
   if (!que) return FATAL_REPORT(-1);
-  std::lock_guard<yra::Mutex> guard(que->mutex);
-  que->head = que->tail = que->count = 0;
-  que->putters.wakeAll();
+  que->reset();
   return 0;
 }
 
@@ -174,14 +127,11 @@ int ZQYRA_SDK_Osa_QuePeekAll(zqyra_osa_que_obj_s *que, uint64_t *out, uint32_t *
   if (!que || !countOut) return FATAL_REPORT(-1);
   std::lock_guard<yra::Mutex> guard(que->mutex);
   *countOut = que->count;
-  if (que->empty() || !out) return -1;
-  const uint32_t toEnd = std::min(que->count, que->maxLen - que->head);
-  std::copy_n(&que->slots[que->head], toEnd, out);
-  std::copy_n(&que->slots[0], que->count - toEnd, out + toEnd);
+  if (que->count == 0 || !out) return -1;
+  for (uint32_t i = 0; i < que->count; ++i) out[i] = que->slot(i);
   return 0;
 }
 
 int ZQYRA_SDK_Osa_QueDebug(zqyra_osa_que_obj_s *que, zqyra_sdk_debug_prm_s *request) {
-  static constexpr yra::QueueWords words{"que", "Que", nullptr, 6, "", countIsOdd};
-  return yra::queueDebug(module, que, request, words, YRA_HERE);
+  return yra::queueDebug(module, que, request, yra::kDataQueueWords, YRA_HERE);
 }

@@ -37,9 +37,13 @@ uint32_t ZQYRA_SDK_Osa_QueGetMaxLen(zqyra_osa_que_obj_s *que);
 int ZQYRA_SDK_Osa_QuePeekAll(zqyra_osa_que_obj_s *que, uint64_t *out, uint32_t *countOut);
 int ZQYRA_SDK_Osa_QueDebug(zqyra_osa_que_obj_s *que, zqyra_sdk_debug_prm_s *request);
 
-// What a queue made with a priority mode hands out: a plain queue or a priority object behind one handle.
-typedef struct zqyra_osa_que_prio_s zqyra_osa_que_prio_s;
 typedef struct zqyra_osa_que_pri_obj_s zqyra_osa_que_pri_obj_s;
+
+// What a queue made with a priority mode hands out: one of the two, the other is null.
+struct zqyra_osa_que_prio_s {
+  zqyra_osa_que_obj_s *plain;
+  zqyra_osa_que_pri_obj_s *byPriority;
+};
 
 struct zqyra_osa_que_prio_prm_s {
   uint32_t maxLen;

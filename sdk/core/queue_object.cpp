@@ -89,6 +89,13 @@ void reset(QueueModule &module, const QueueObject *que, const QueueWords &words)
   });
 }
 
+// A queue of empty buffers should be full, one of filled buffers empty, and any other one or the other.
+bool dataCountIsOdd(const char *name, uint32_t count, uint32_t maxLen) {
+  if (strstr(name, "emptyQ")) return count != maxLen;
+  if (strstr(name, "fullQ")) return count != 0;
+  return count != 0 && count != maxLen;
+}
+
 void setFlag(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s &request,
              const QueueWords &words) {
   if (words.setFlagAs) {
@@ -100,6 +107,31 @@ void setFlag(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_
 }
 
 }  // namespace
+
+const QueueWords kDataQueueWords{"que", "Que", nullptr, 6, "", dataCountIsOdd};
+
+void QueueObject::describe(const char *queueName, uint32_t queueMaxLen, uint32_t queueStatFlag) {
+  copyName(name, queueName);
+  maxLen = queueMaxLen;
+  statFlag = queueStatFlag;
+  stampMs = ZQYRA_SDK_Osa_GetCurMsTime64();
+}
+
+uint32_t QueueObject::countNow() {
+  std::lock_guard<Mutex> guard(mutex);
+  return count;
+}
+
+void QueueObject::reset() {
+  std::lock_guard<Mutex> guard(mutex);
+  count = 0;
+  putters.wakeAll();
+}
+
+bool QueueObject::inUse() {
+  std::lock_guard<Mutex> guard(mutex);
+  return !getters.none() || !putters.none();
+}
 
 int queueDebug(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s *request,
                const QueueWords &words, Where where) {

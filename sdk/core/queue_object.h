@@ -1,4 +1,4 @@
-// What data queues, priority queues and message queues have in common: who waits, what is counted, and the table.
+// What data queues, priority queues and message queues have in common: the waits, the counters and the table.
 #pragma once
 
 #include <atomic>
@@ -17,23 +17,73 @@ struct QueueStat {
   uint32_t empty;  // times that a getter found nothing
 };
 
+// A queue without its values: how they are kept is up to the kind of queue.
 struct QueueObject : ModuleObject {
+  using Lock = std::unique_lock<Mutex>;
+
   Mutex mutex;  // guards everything below
   uint32_t maxLen = 0;
   uint32_t count = 0;
+  bool closed = false;  // takes nothing more
   Waiters getters;
   Waiters putters;
   QueueStat stat{};
   uint64_t stampMs = 0;  // when the counters were last shown or reset
   std::atomic<uint32_t> statFlag{0};
 
-  bool empty() const { return count == 0; }
-  bool full() const { return count >= maxLen; }
-  // A queue at which somebody waits must not be deleted.
-  bool inUse() {
-    std::lock_guard<Mutex> guard(mutex);
-    return !getters.none() || !putters.none();
+  void describe(const char *queueName, uint32_t queueMaxLen, uint32_t queueStatFlag);
+
+  // Waits for room, then has insert() put a value behind the `count` that are there. Each time that there is no room,
+  // foundFull(lock) is called, which may let go of the lock in between. Answers as plain functions do, and reports in
+  // the name of `where`.
+  template <class Insert, class FoundFull>
+  int putOne(uint32_t timeout, QueueStat &counted, Where where, Insert insert, FoundFull foundFull,
+             Waiters::Sleep sleep = &Condition::sleep) {
+    Lock lock(mutex);
+    ++counted.put;
+    const auto noRoom = [&] {
+      ++counted.full;
+      foundFull(lock);
+    };
+    int status = putters.await(
+        mutex, timeout, [&] { return closed || count < maxLen; }, noRoom, sleep);
+    if (closed) status = ECANCELED;
+    if (status != 0) {
+      ++counted.putFail;
+      lock.unlock();
+      return waitResult(status, timeout, where);
+    }
+    insert();
+    ++count;
+    ++counted.putOk;
+    getters.wakeOne();
+    return 0;
   }
+
+  // Waits for a value, then has take() remove one of the `count` that are there.
+  template <class Take>
+  int takeOne(uint32_t timeout, QueueStat &counted, Where where, Take take, Waiters::Sleep sleep = &Condition::sleep) {
+    Lock lock(mutex);
+    ++counted.get;
+    const int status = getters.await(
+        mutex, timeout, [&] { return count > 0; }, [&] { ++counted.empty; }, sleep);
+    if (status != 0) {
+      ++counted.getFail;
+      lock.unlock();
+      return waitResult(status, timeout, where);
+    }
+    take();
+    --count;
+    ++counted.getOk;
+    putters.wakeOne();
+    return 0;
+  }
+
+  uint32_t countNow();
+  // Drops all values and lets those in who wait for room.
+  void reset();
+  // A queue at which somebody waits must not be deleted.
+  bool inUse();
 };
 
 using QueueModule = Module<QueueObject>;
@@ -47,6 +97,8 @@ struct QueueWords {
   const char *bannerEnd;
   bool (*countIsOdd)(const char *name, uint32_t count, uint32_t maxLen);  // shown in red
 };
+
+extern const QueueWords kDataQueueWords;  // of data queues and priority queues
 
 // Answers a debug request for one queue, or for all when it is null.
 int queueDebug(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s *request,
