@@ -27,6 +27,9 @@ int ZQYRA_SDK_Osa_MbxBroadcastMsg(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_
 // Waits for the next message; other than 0 when the calling thread shall end.
 int ZQYRA_SDK_Osa_MbxRecvMsg(zqyra_osa_mbx_obj_s *mbx, zqyra_osa_msg_s **out);
 int ZQYRA_SDK_Osa_MbxCheckMsg(zqyra_osa_mbx_obj_s *mbx, zqyra_osa_msg_s **out);
+// The same, but only when the command of the next message is in the list.
+int ZQYRA_SDK_Osa_MbxCheckExpectedMsg(zqyra_osa_mbx_obj_s *mbx, zqyra_osa_msg_s **out, const uint32_t *cmds,
+                                      uint32_t count);
 int ZQYRA_SDK_Osa_MbxPeekMsg(zqyra_osa_mbx_obj_s *mbx, zqyra_osa_msg_s **out);
 int ZQYRA_SDK_Osa_MbxAckOrFreeMsg(zqyra_osa_msg_s *msg, int32_t status);
 int ZQYRA_SDK_Osa_MbxFreeMsg(zqyra_osa_msg_s *msg);
