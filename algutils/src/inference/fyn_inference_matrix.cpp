@@ -35,12 +35,6 @@ kepo_matrix_t create(std::initializer_list<int64_t> sizes, std::initializer_list
   return create(static_cast<int32_t>(sizes.size()), narrowSizes, narrowSteps, type, va, pa);
 }
 
-bool isYuv420(uint32_t colorSpace) {
-  constexpr uint32_t i420Alias = 19;
-  return colorSpace == ZQYRA_COLORSPACE_I420 || colorSpace == ZQYRA_COLORSPACE_NV12 ||
-         colorSpace == ZQYRA_COLORSPACE_NV21 || colorSpace == i420Alias;
-}
-
 // Bytes of a pixel whose channels lie side by side; 0 for other colour spaces.
 int packedChannels(uint32_t colorSpace) {
   switch (colorSpace) {
@@ -67,6 +61,12 @@ bool areValid(kepo_matrix_t a, kepo_matrix_t b) {
 }
 
 }  // namespace
+
+bool isYuv420(uint32_t colorSpace) {
+  constexpr uint32_t i420Alias = 19;
+  return colorSpace == ZQYRA_COLORSPACE_I420 || colorSpace == ZQYRA_COLORSPACE_NV12 ||
+         colorSpace == ZQYRA_COLORSPACE_NV21 || colorSpace == i420Alias;
+}
 
 kepo_matrix_t create_matrix_from_dims_cs(const InferDims &dims, void *va, uint64_t pa, uint32_t cs, uint32_t layout) {
   const int type = dt_infer2matrix(dims.dtype, 0);

@@ -39,24 +39,10 @@ kepo_matrix_t enter(InferMatrixMap &matrices, const std::string &name, kepo_matr
   return matrix;
 }
 
-// Pictures whose chroma follows the luma in the same blob.
-bool isYuvPicture(uint32_t colorSpace) {
-  switch (colorSpace) {
-    case ZQYRA_COLORSPACE_I420:
-    case ZQYRA_COLORSPACE_I422:
-    case ZQYRA_COLORSPACE_NV12:
-    case ZQYRA_COLORSPACE_NV21:
-    case 19:
-      return true;
-    default:
-      return false;
-  }
-}
-
 }  // namespace
 
 int fill_dim(const NpuTensorDesc &tensor, InferDims &dims) {
-  const bool isPicture = isYuvPicture(tensor.cs);
+  const bool isPicture = isYuv420(tensor.cs) || tensor.cs == ZQYRA_COLORSPACE_I422;
   if (!isPicture && tensor.layout > FYN_LAYOUT_NHWC) return -1;
   const bool channelsLast = !isPicture && tensor.layout == FYN_LAYOUT_NHWC;
   const int c = channelsLast ? 3 : 1, h = channelsLast ? 1 : 2, w = channelsLast ? 2 : 3;
