@@ -103,12 +103,13 @@ std::optional<uint32_t> samplesOf(uint32_t color, uint32_t mode, const Layout &l
 
 uint32_t convertRgbPixelToYuv(uint8_t r, uint8_t g, uint8_t b, uint8_t *c0, uint8_t *c1, uint8_t *c2,
                               const float matrix[12]) {
-  for (uint8_t *component : {c0, c1, c2}) {
-    const float colour = std::fma(matrix[2], float(b), std::fma(matrix[0], float(r), float(g) * matrix[1]));
-    *component = static_cast<uint8_t>(std::clamp(colour + matrix[3], 0.0f, 255.0f));
-    matrix += 4;
-  }
-  return *c2;
+  const auto component = [=](const float *row) {
+    const float colour = std::fma(row[2], float(b), std::fma(row[0], float(r), float(g) * row[1]));
+    return static_cast<uint8_t>(std::clamp(colour + row[3], 0.0f, 255.0f));
+  };
+  *c0 = component(matrix);
+  *c1 = component(matrix + 4);
+  return *c2 = component(matrix + 8);
 }
 
 int get_yuv_fill_color(const CNNPreProcessCscParam *param, const zqyra_pic_tag *picture, uint32_t *color) {
@@ -142,8 +143,7 @@ int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint3
   for (int i = 0; i < 3; ++i) {
     const auto &[pixelSize, order, shift] = layout->planes[i];
     if (pixelSize == 0) break;
-    uint8_t pixel[4];
-    std::transform(order, order + 4, pixel, [&](int component) { return components[component]; });
+    const uint8_t pixel[] = {components[order[0]], components[order[1]], components[order[2]], components[order[3]]};
     paintOutside(static_cast<uint8_t *>(addresses[i]), shift ? info.uv_stride : info.stride, info.width >> shift,
                  info.height >> shift, whole ? Area{} : free.halved(shift), pixel, pixelSize);
   }
