@@ -73,8 +73,8 @@ int readComponents(Where where, const zqvis_pic_v2_tag &picture, Component compo
 
 // Each sample `ratio` times; the last one fills what is left of the row.
 inline void widen(uint8_t *__restrict to, int width, const uint8_t *__restrict from, int ratio) {
-  const int cols = width / ratio;
-  for (int x = 0; x < cols; ++x) {
+  const int64_t cols = width / ratio;
+  for (int64_t x = 0; x < cols; ++x) {
     for (int i = 0; i < ratio; ++i) to[x * ratio + i] = from[x];
   }
   memset(to + cols * ratio, from[cols - 1], width - cols * ratio);

@@ -38,9 +38,9 @@ constexpr struct {
 
 void printElement(FILE *file, const uint8_t *element, uint32_t type) {
   const auto &base = kBaseTypes[KEPO_MATRIX_TYPE_BASE(type)];
-  for (int c = 0; c < KEPO_MATRIX_TYPE_CHANNEL(type); ++c) {
+  for (int c = 0; c < KEPO_MATRIX_TYPE_CHANNEL(type); ++c, element += base.size) {
     if (c > 0) fprintf(file, "    (c = %d) ", c);
-    base.print(file, element + c * base.size, KEPO_MATRIX_TYPE_QVAL(type));
+    base.print(file, element, KEPO_MATRIX_TYPE_QVAL(type));
   }
 }
 

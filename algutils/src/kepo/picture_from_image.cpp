@@ -46,7 +46,7 @@ void moveTo(const KEPO_Point_t &corner, const yra::PlaneLayout &layout, int samp
   for (int i = 0; i < places.count; ++i) {
     yra::PlanePlace &place = places.plane[i];
     place.offset += corner.y / layout.plane[i].rowDivisor * place.step;
-    place.offset += corner.x / layout.plane[i].colDivisor * place.channels * sampleSize;
+    place.offset += int64_t{corner.x / layout.plane[i].colDivisor} * place.channels * sampleSize;
   }
 }
 

@@ -54,7 +54,7 @@ void unstack(const PlaneLayout &layout, int width, int height, PlanePlaces &plac
                                   height / shape.rowDivisor,
                                   width / shape.colDivisor,
                                   shape.channels};
-    offset += whole.step * height * shape.channels / (shape.rowDivisor * shape.colDivisor);
+    offset += whole.step * height * shape.channels / shape.rowDivisor / shape.colDivisor;
   }
 }
 
