@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <sstream>
 
 namespace KEPO::GRV {
 
@@ -106,6 +107,19 @@ int32_t fill(const Value &value, const std::string &path, T *out, uint32_t &size
 }
 
 }  // namespace
+
+std::vector<std::string> splitFields(const std::string &text, char separator) {
+  std::vector<std::string> fields;
+  std::istringstream stream(text);
+  for (std::string field; std::getline(stream, field, separator);) fields.push_back(field);
+  return fields;
+}
+
+int32_t parseJson(const char *text, size_t size, rapidjson::Document &document) {
+  // Iterative: the text may be nested more deeply than the stack reaches.
+  document.Parse<rapidjson::kParseIterativeFlag>(text, strnlen(text, size));
+  return document.GetParseError();
+}
 
 void UtilsFunc::split_string(const std::string &text, std::vector<std::string> &pieces, const std::string &delimiter) {
   for (size_t start = 0; start < text.size();) {

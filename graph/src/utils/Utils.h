@@ -13,6 +13,12 @@
 
 namespace KEPO::GRV {
 
+// The pieces between separators. Empty ones count, except behind the last separator.
+std::vector<std::string> splitFields(const std::string &text, char separator);
+
+// Parses a text up to its first zero byte. 0 or the JSON library's error code.
+int32_t parseJson(const char *text, size_t size, rapidjson::Document &document);
+
 // Reads members by a path of up to five names, such as "param/classes/num". Each get_value returns 0, or -1 when there
 // is no such member or it is of another kind; scalars and arrays with a count then stay as they were. Vectors are
 // appended to, and an empty array counts as none.

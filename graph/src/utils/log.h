@@ -1,6 +1,8 @@
 // The graph framework's log and its checks. Include it first.
 #pragma once
 
+#include <exception>
+
 #define ALG_LOG_TAG "zqgrv"
 #include "algutils/include/alg_log.h"
 
@@ -17,3 +19,18 @@ enum : uint32_t { ZQYRA_ALG_LOG_FATAL = 1 };
     }                                   \
   } while (0)
 #define GRV_CHECK_NOT_NULL(pointer) GRV_CHECK_TEXT((pointer) != nullptr, "(NULL != (" #pointer "))")
+
+namespace KEPO::GRV {
+
+// For plain functions, whose callers may be in C: turns an exception into -1.
+template <class F>
+int32_t guarded(F f) {
+  try {
+    return f();
+  } catch (const std::exception &exception) {
+    ALG_LOG_ERR("Standard exception: %s\n", exception.what());
+    return -1;
+  }
+}
+
+}  // namespace KEPO::GRV

@@ -1,0 +1,20 @@
+#include "graph/src/utils/File.h"
+
+#include <algorithm>
+
+namespace KEPO::GRV {
+
+int32_t writeFile(const std::string &path, const void *data, uint64_t size) {
+  File file = openFile(path, "wb");
+  if (!file) return -1;
+  const bool written = fwrite(data, 1, size, file.get()) == size;
+  return fclose(file.release()) == 0 && written ? 0 : -1;
+}
+
+std::string fileNamePart(std::string name) {
+  const auto unfit = [](char c) { return c == '/' || static_cast<unsigned char>(c) < ' ' || c == '\x7f'; };
+  std::replace_if(name.begin(), name.end(), unfit, '_');
+  return name;
+}
+
+}  // namespace KEPO::GRV

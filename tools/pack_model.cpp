@@ -1,0 +1,57 @@
+// Packs networks, their versions and a description of the nodes into a model container.
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+#include "graph/src/utils/File.h"
+#include "tools/model_writer.h"
+
+namespace {
+
+constexpr char kUsage[] =
+    "pack_model -k KEY [-v VERSIONS] [-c NODES] [-n NAME=NETWORK]... CONTAINER\n"
+    "\n"
+    "  KEY        file with the model's key, 64 bytes as base64: head -c 64 /dev/urandom | base64 -w 0 > KEY\n"
+    "  VERSIONS   JSON file: \"version_cfg_file\", \"version_engines\", \"version_alg\"\n"
+    "  NODES      JSON file: the array of nodes\n"
+    "  NETWORK    file with a network as the NPU takes it, and the NAME of the node that runs it\n";
+
+bool read(const std::string &path, std::string &content) {
+  std::ifstream file(path, std::ios::binary);
+  content.assign(std::istreambuf_iterator<char>(file), {});
+  if (file) return true;
+  fprintf(stderr, "cannot read %s\n", path.c_str());
+  return false;
+}
+
+}  // namespace
+
+int main(int argc, char **argv) {
+  std::string key, versions, nodes;
+  std::vector<KEPO::GRV::ModelNetwork> networks;
+  bool good = true;
+  for (int option; good && (option = getopt(argc, argv, "k:v:c:n:")) != -1;) {
+    const std::string value = optarg ? optarg : "";
+    if (option == 'n') {
+      const size_t equals = value.find('=');
+      networks.push_back({value.substr(0, equals), {}});
+      good = equals != std::string::npos && read(value.substr(equals + 1), networks.back().blob);
+    } else {
+      good = option != '?' && read(value, option == 'k' ? key : option == 'v' ? versions : nodes);
+    }
+  }
+  if (!good || optind + 1 != argc || key.empty()) {
+    fputs(kUsage, stderr);
+    return 2;
+  }
+  std::string container = KEPO::GRV::layOutModel(networks, versions, nodes);
+  if (!KEPO::GRV::sealModel(container, key)) {
+    fprintf(stderr, "the key is no base64 text of 64 bytes\n");
+    return 1;
+  }
+  if (KEPO::GRV::writeFile(argv[optind], container.data(), container.size()) == 0) return 0;
+  fprintf(stderr, "cannot write %s\n", argv[optind]);
+  return 1;
+}
