@@ -18,6 +18,11 @@ struct Half {
   uint16_t bits;
 };
 
+namespace numbers {
+template <class Float>
+using BitsOf = std::conditional_t<sizeof(Float) == 4, int32_t, int64_t>;
+}
+
 template <class To, class From>
 To bitCast(From from) {
   static_assert(sizeof(To) == sizeof(From));
@@ -30,7 +35,7 @@ To bitCast(From from) {
 // through them, which costs more than twice as much. It leaves masks as they are.
 template <class Float>
 Float select(bool condition, Float yes, Float no) {
-  using Bits = std::conditional_t<sizeof(Float) == 4, int32_t, int64_t>;
+  using Bits = numbers::BitsOf<Float>;
   const Bits mask = -static_cast<Bits>(condition);
   return bitCast<Float>((bitCast<Bits>(yes) & mask) | (bitCast<Bits>(no) & ~mask));
 }
@@ -73,6 +78,12 @@ To clamp(From value) {
   return static_cast<To>(std::min(std::max(value, low), high));
 }
 
+// The smaller of two numbers from 0 on. Their bits have the same order, and integers are compared in one step.
+template <class Float>
+Float lesser(Float a, Float b) {
+  return bitCast<Float>(std::min(bitCast<BitsOf<Float>>(a), bitCast<BitsOf<Float>>(b)));
+}
+
 template <class To, bool kRound, class From>
 To cut(From value) {
   using Limits = std::numeric_limits<To>;
@@ -85,7 +96,7 @@ To cut(From value) {
   // NaN fails every comparison.
   From inside = std::is_signed_v<To> ? select(value == value, value, From{0}) : value;
   inside = select(inside > low, inside, low);
-  inside = select(inside < high, inside, high);
+  inside = std::is_signed_v<To> ? select(inside < high, inside, high) : lesser(inside, high);
   // The number below 0.5: with 0.5 itself, the sum for the number below 0.5 would come out as 1.
   constexpr From half = From{0.5} - epsilon / 4;
   if (kRound) inside += std::is_signed_v<To> ? std::copysign(half, inside) : half;
