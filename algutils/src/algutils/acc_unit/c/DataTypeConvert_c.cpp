@@ -1,0 +1,164 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <tuple>
+#include <utility>
+
+#include "algutils/include/alg_log.h"
+#include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
+#include "algutils/include/kepo_matrix.h"
+#include "algutils/include/numbers.h"
+#include "algutils/src/algutils/common/shared_rows.h"
+
+namespace {
+
+using yra::MatrixWindow;
+using yra::SharedAxis;
+
+// By base type.
+using Elements = std::tuple<uint8_t, int8_t, uint16_t, int16_t, int32_t, float, double, yra::Half>;
+constexpr size_t kTypes = std::tuple_size_v<Elements>;
+template <size_t base>
+using Element = std::tuple_element_t<base, Elements>;
+
+// value * factor + offset, rounded once. With an offset of -0.0 this is the plain product; 0.0 would lose its sign.
+struct Linear {
+  float factor;
+  float offset;
+
+  template <class S>
+  auto operator()(S value) const {
+    using Work = std::conditional_t<std::is_same_v<S, double>, double, float>;
+    return std::fma(yra::saturate<Work>(value), Work{factor}, Work{offset});
+  }
+};
+
+// The three rules of how an element becomes one of another type.
+struct Direct {
+  template <class D, class S>
+  static D convert(S value, Linear) {
+    return yra::roundTo<D>(value);
+  }
+};
+
+struct Scaled {
+  template <class D, class S>
+  static D convert(S value, Linear linear) {
+    return yra::roundTo<D>(linear(value));
+  }
+};
+
+// For elements of one channel: all values pass through single precision, and between integers the fraction is dropped.
+struct ScaledSingle {
+  template <class D, class S>
+  static D convert(S value, Linear linear) {
+    const float single = static_cast<float>(linear(value));
+    return std::is_integral_v<S> ? yra::saturate<D>(single) : yra::roundTo<D>(single);
+  }
+};
+
+template <class Rule, class S, class D>
+void convertRow(const uint8_t *src, uint8_t *dst, const SharedAxis &row, Linear linear) {
+  const auto convert = [=](int64_t from, int64_t to) {
+    S value;
+    memcpy(&value, src + from, sizeof value);
+    const D result = Rule::template convert<D>(value, linear);
+    memcpy(dst + to, &result, sizeof result);
+  };
+  const int64_t count = row.count;
+  if (row.srcStep == sizeof(S) && row.dstStep == sizeof(D)) {
+    // Rows overlap only where a matrix is converted in place, each element onto itself.
+#pragma GCC ivdep
+    for (int64_t i = 0; i < count; ++i) convert(i * sizeof(S), i * sizeof(D));
+  } else {
+    for (int64_t i = 0; i < count; ++i) convert(i * row.srcStep, i * row.dstStep);
+  }
+}
+
+using RowFunction = void (*)(const uint8_t *, uint8_t *, const SharedAxis &, Linear);
+using RowTable = std::array<std::array<RowFunction, kTypes>, kTypes>;  // by source and destination base type
+
+template <class Rule, class S, size_t... dst>
+constexpr std::array<RowFunction, kTypes> rowsFrom(std::index_sequence<dst...>) {
+  return {convertRow<Rule, S, Element<dst>>...};
+}
+template <class Rule, size_t... src>
+constexpr RowTable rowTable(std::index_sequence<src...> bases) {
+  return {rowsFrom<Rule, Element<src>>(bases)...};
+}
+template <class Rule>
+constexpr RowTable kRows = rowTable<Rule>(std::make_index_sequence<kTypes>());
+
+template <class Rule>
+int convertRows(const MatrixWindow &src, const MatrixWindow &dst, Linear linear) {
+  const RowFunction convert = kRows<Rule>[KEPO_MATRIX_TYPE_BASE(src.type)][KEPO_MATRIX_TYPE_BASE(dst.type)];
+  yra::forEachSharedRow(src, dst,
+                        [=](const uint8_t *s, uint8_t *d, const SharedAxis &row) { convert(s, d, row, linear); });
+  return 0;
+}
+
+// One matrix of a pair.
+struct Side {
+  Side(kepo_matrix_t matrix, yra::Access access) : window(yra::openMatrix(matrix, access, yra::Extent::active)) {
+    if (!window.data) return;
+    int32_t length;
+    KEPO_Matrix_GetActiveRange(matrix, 0, &start, &length);
+    KEPO_Matrix_GetScaleAndBias(matrix, &scale, &bias);
+  }
+  bool quantised() const { return !(scale == 1 && bias == 0); }
+
+  MatrixWindow window;
+  int32_t start = 0;
+  float scale = 1;
+  float bias = 0;
+};
+
+bool sameView(const MatrixWindow &a, const MatrixWindow &b) {
+  return a.data == b.data && a.type == b.type && std::equal(a.steps, a.steps + a.ndims, b.steps);
+}
+
+int convert(const Side &from, const Side &to) {
+  const MatrixWindow &src = from.window, &dst = to.window;
+  const uint32_t srcBase = KEPO_MATRIX_TYPE_BASE(src.type), dstBase = KEPO_MATRIX_TYPE_BASE(dst.type);
+  if (srcBase >= kTypes || dstBase >= kTypes) {
+    ALG_LOG_ERR("invalid src data type: %u or dst data type %u.\n", srcBase, dstBase);
+    return -3;
+  }
+  // Elements of one channel may go to the first of several.
+  if (src.channels > 1 && src.channels != dst.channels) {
+    ALG_LOG_ERR("src has %d channels, dst %d.\n", src.channels, dst.channels);
+    return -1;
+  }
+  if (from.start != 0 || to.start != 0) return -1;
+  if (to.quantised()) return convertRows<Scaled>(src, dst, {1 / to.scale, to.bias});
+
+  const int shift = KEPO_MATRIX_TYPE_QVAL(dst.type) - KEPO_MATRIX_TYPE_QVAL(src.type);
+  const bool throughSingle = src.channels == 1 && src.type != dst.type;
+  const bool exactInSingle = srcBase != KEPO_MATRIX_32S && srcBase != KEPO_MATRIX_64F;
+  if (shift == 0 && (!throughSingle || exactInSingle)) return convertRows<Direct>(src, dst, {});
+  const Linear rescale{std::ldexp(1.0f, shift), -0.0f};
+  return throughSingle ? convertRows<ScaledSingle>(src, dst, rescale) : convertRows<Scaled>(src, dst, rescale);
+}
+
+}  // namespace
+
+// A pair whose types or channels do not suit is left out. A matrix without access, or a source that is itself
+// quantised, ends the call.
+int AlgUtilsACCUnit::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
+  int status = 0;  // the first failure
+  for (uint32_t i = 0; i < num; ++i) {
+    if (src[i] == dst[i]) continue;
+    const Side from(src[i], yra::Access::read);
+    const Side to(dst[i], yra::Access::write);
+    if (!from.window.data || !to.window.data) return status != 0 ? status : -1;
+    if (!to.quantised() && sameView(from.window, to.window)) continue;
+    if (from.quantised()) {
+      ALG_LOG_ERR("Not support scale with src matrix! \n");
+      return status != 0 ? status : -1;
+    }
+    const int result = convert(from, to);
+    if (status == 0) status = result;
+  }
+  return status;
+}
