@@ -77,7 +77,7 @@ int main() {
   zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
   void *handle = nullptr;
   if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
-  measureConversion(handle, 160, 160);
+  measureConversion(handle, 160, 160);  // stays in the cache, where a copy costs next to nothing
   measureConversion(handle, 640, 640 * 3);
   measureConversion(handle, 1080, 1920 * 3);
   measureCrc(handle, 1 << 12);
