@@ -8,6 +8,7 @@
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "tests/support/alg_log_capture.h"
+#include "tests/support/allocation_count.h"
 #include "tests/support/data_types.h"
 
 namespace {
@@ -168,6 +169,17 @@ TEST_F(NetworkInput, LeavesToOthersWhatTheEngineCannotDo) {
   EXPECT_EQ(run({nv12}, input), -1);
   EXPECT_EQ(nvt_host::calls("vendor_ai3_op_do_preprocess"), 0u);
   EXPECT_EQ(input.at(0, 0, 0, 0), int(Matrix::kOld));
+}
+
+TEST_F(NetworkInput, AWarmCallAllocatesNothing) {
+  const Image image(128, 64);
+  const Matrix input({1, 1, 96, 64});
+  param_.default_fixed_scale = 1;
+  const std::vector<kepo_image_t> images{image};
+  ASSERT_EQ(run(images, input), 0);
+  const int before = allocationCount();
+  ASSERT_EQ(run(images, input), 0);
+  EXPECT_EQ(allocationCount(), before);
 }
 
 TEST_F(NetworkInput, AFailureOfTheChipIsTold) {
