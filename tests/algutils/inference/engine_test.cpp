@@ -141,7 +141,7 @@ TEST_F(Engine, ConvertsFromAndToTheCallersMatrices) {
   const ModelBlob model(lineNetwork(4));
   open(model);
   const OwnMatrix alike({4, 1, 1, 2}, KEPO_MATRIX_32F), larger({8, 1, 1, 2}, KEPO_MATRIX_32F);
-  const OwnMatrix result({6, 2, 1, 2}, KEPO_MATRIX_32F);
+  const OwnMatrix bytes({4, 1, 1, 2}, KEPO_MATRIX_8U), result({6, 2, 1, 2}, KEPO_MATRIX_32F);
   ASSERT_EQ(FYN_SetOutputMatrix(engine_, "out", result), 0);
   EXPECT_EQ(FYN_GetOutputMatrix(engine_, "out"), result);
 
@@ -154,6 +154,13 @@ TEST_F(Engine, ConvertsFromAndToTheCallersMatrices) {
       EXPECT_EQ(read(result), expected(batch, batch));
     }
   }
+
+  ASSERT_EQ(FYN_SetInputMatrix(engine_, "data", bytes), 0);
+  const auto view = yra::writeView<uint8_t>(bytes);
+  *view.at(0, 0, 0, 0) = 3;
+  *view.at(0, 0, 0, 1) = 200;
+  ASSERT_EQ(FYN_RunInference(engine_, 1), 0) << log_.take();
+  EXPECT_EQ(read(result), (Numbers{7, 401, -3, -200}));
 
   // The engine's own matrix again.
   ASSERT_EQ(FYN_SetInputMatrix(engine_, "data", input_), 0);
