@@ -20,4 +20,26 @@ void setStatFlag(Module<Object> &module, const Object *one, const zqyra_sdk_debu
   for (uint32_t i = 0; !one && i < changed; ++i) printf("%d ", i);
 }
 
+// Runs what the request's command asks for: one of the three actions that every module has.
+template <class SetFlag, class Reset, class Print>
+int answerDebug(const ModuleBase &module, const zqyra_sdk_debug_prm_s *request, Where where, SetFlag setFlag,
+                Reset reset, Print print) {
+  if (!request) return FATAL_REPORT_AT(where, -1);
+  if (!module.requireStarted(where)) return -1;
+  switch (request->cmd) {
+    case ZQYRA_SDK_DEBUG_SET_FLAG:
+      setFlag();
+      return 0;
+    case ZQYRA_SDK_DEBUG_RESET:
+      reset();
+      return 0;
+    case ZQYRA_SDK_DEBUG_PRINT:
+      print();
+      return 0;
+    default:
+      LOG_ERR_AT(where, "Invalid cmd:0x%x\n", request->cmd);
+      return -1;
+  }
+}
+
 }  // namespace yra

@@ -89,7 +89,7 @@ int sendAndWait(zqyra_osa_mbx_obj_s &to, zqyra_osa_mbx_obj_s &from, uint32_t cmd
     const int status = ZQYRA_SDK_Osa_MsgQAllocMsgHndl(to.recv, from.ack, cmd, prm, flags, &msg, kWaitedPriority);
     if (status != 0) return status;
     // Whatever else comes back, the receiver works with the message and its payload until it has acknowledged it.
-    for (zqyra_osa_msg_s *back = nullptr; back != msg;) {
+    for (zqyra_osa_msg_s *back = nullptr;;) {
       if (ZQYRA_SDK_Osa_MsgQRecvAck(from.ack, &back) != 0) return FATAL_REPORT_AT(where, -1);
       if (back == msg) break;
       strayCmd = static_cast<int32_t>(back->cmd);
@@ -165,6 +165,11 @@ std::vector<Queues> queuesOf(const zqyra_osa_mbx_obj_s *mbx) {
 
 void logCount(yra::Where where) {
   LOG_INFO_AT(where, "Total Mbx cnt:%d\n", module.count());
+}
+
+void setFlag(const zqyra_osa_mbx_obj_s *mbx, const zqyra_sdk_debug_prm_s &request) {
+  logCount({"ZQYRA_SDK_Osa_MbxDebugSetEn", __LINE__});
+  yra::setStatFlag(module, mbx, request);
 }
 
 // Mailboxes count nothing themselves; their queues do.
@@ -311,21 +316,6 @@ uint32_t ZQYRA_SDK_Osa_MbxGetAckCount(zqyra_osa_mbx_obj_s *mbx) {
 }
 
 int ZQYRA_SDK_Osa_MbxDebug(zqyra_osa_mbx_obj_s *mbx, zqyra_sdk_debug_prm_s *request) {
-  if (!request) return FATAL_REPORT(-1);
-  if (!module.requireStarted(YRA_HERE)) return -1;
-  switch (request->cmd) {
-    case ZQYRA_SDK_DEBUG_SET_FLAG:
-      logCount({"ZQYRA_SDK_Osa_MbxDebugSetEn", __LINE__});
-      yra::setStatFlag(module, mbx, *request);
-      return 0;
-    case ZQYRA_SDK_DEBUG_RESET:
-      reset(mbx);
-      return 0;
-    case ZQYRA_SDK_DEBUG_PRINT:
-      print(mbx, request);
-      return 0;
-    default:
-      LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
-      return -1;
-  }
+  return yra::answerDebug(
+      module, request, YRA_HERE, [&] { setFlag(mbx, *request); }, [&] { reset(mbx); }, [&] { print(mbx, request); });
 }

@@ -6,9 +6,8 @@
 #include <atomic>
 #include <vector>
 
-#include "sdk/core/core.h"
 #include "sdk/core/heap.h"
-#include "sdk/core/module.h"
+#include "sdk/core/module_debug.h"
 #include "sdk/core/stdout_redirect.h"
 
 struct zqyra_osa_mutex_obj_s : yra::ModuleObject {
@@ -135,22 +134,9 @@ int ZQYRA_SDK_Osa_MutexUnlock(zqyra_osa_mutex_obj_s *mutex) {
 }
 
 int ZQYRA_SDK_Osa_MutexDebug(zqyra_osa_mutex_obj_s *mutex, zqyra_sdk_debug_prm_s *request) {
-  if (!request) return FATAL_REPORT(-1);
-  if (!module.requireStarted(YRA_HERE)) return -1;
-  switch (request->cmd) {
-    case ZQYRA_SDK_DEBUG_SET_FLAG:
-      setFlag(mutex, *request);
-      return 0;
-    case ZQYRA_SDK_DEBUG_RESET:
-      reset(mutex);
-      return 0;
-    case ZQYRA_SDK_DEBUG_PRINT:
-      print(mutex, request->path);
-      return 0;
-    default:
-      LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
-      return -1;
-  }
+  return yra::answerDebug(
+      module, request, YRA_HERE, [&] { setFlag(mutex, *request); }, [&] { reset(mutex); },
+      [&] { print(mutex, request->path); });
 }
 
 int ZQYRA_SDK_Osa_GlobalMutexLock(void) {

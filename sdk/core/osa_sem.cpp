@@ -112,20 +112,6 @@ int ZQYRA_SDK_Osa_SemDelete(zqyra_osa_sem_obj_s *sem) {
 }
 
 int ZQYRA_SDK_Osa_SemDebug(zqyra_osa_sem_obj_s *sem, zqyra_sdk_debug_prm_s *request) {
-  if (!request) return FATAL_REPORT(-1);
-  if (!module.requireStarted(YRA_HERE)) return -1;
-  switch (request->cmd) {
-    case ZQYRA_SDK_DEBUG_SET_FLAG:
-      setFlag(sem, *request);
-      return 0;
-    case ZQYRA_SDK_DEBUG_RESET:
-      reset(sem);
-      return 0;
-    case ZQYRA_SDK_DEBUG_PRINT:
-      print(sem);
-      return 0;
-    default:
-      LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
-      return -1;
-  }
+  return yra::answerDebug(
+      module, request, YRA_HERE, [&] { setFlag(sem, *request); }, [&] { reset(sem); }, [&] { print(sem); });
 }

@@ -135,22 +135,9 @@ bool QueueObject::inUse() {
 
 int queueDebug(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s *request,
                const QueueWords &words, Where where) {
-  if (!request) return FATAL_REPORT_AT(where, -1);
-  if (!module.requireStarted(where)) return -1;
-  switch (request->cmd) {
-    case ZQYRA_SDK_DEBUG_SET_FLAG:
-      setFlag(module, que, *request, words);
-      return 0;
-    case ZQYRA_SDK_DEBUG_RESET:
-      reset(module, que, words);
-      return 0;
-    case ZQYRA_SDK_DEBUG_PRINT:
-      print(module, que, request->path, words);
-      return 0;
-    default:
-      LOG_ERR_AT(where, "Invalid cmd:0x%x\n", request->cmd);
-      return -1;
-  }
+  return answerDebug(
+      module, request, where, [&] { setFlag(module, que, *request, words); }, [&] { reset(module, que, words); },
+      [&] { print(module, que, request->path, words); });
 }
 
 }  // namespace yra
