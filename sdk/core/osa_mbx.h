@@ -18,10 +18,16 @@ struct zqyra_osa_mbx_prm_s {
 int ZQYRA_SDK_Osa_MbxInit(void);
 int ZQYRA_SDK_Osa_MbxDeInit(void);
 int ZQYRA_SDK_Osa_MbxCreate(zqyra_osa_mbx_obj_s **out, const zqyra_osa_mbx_prm_s *prm);
+// Senders that wait for the answer to a message still in the mailbox get -1. Refused while a thread waits in a receive,
+// or for an acknowledgement, at this mailbox.
 int ZQYRA_SDK_Osa_MbxDelete(zqyra_osa_mbx_obj_s *mbx);
+// Waits for the receiver's status when the flags ask for it, whatever happens to the calling thread: until then the
+// payload is in use. A payload to be freed is freed whatever the status; only when the command could not be sent at all
+// does it stay the caller's.
 int ZQYRA_SDK_Osa_MbxSendMsg(zqyra_osa_mbx_obj_s *to, zqyra_osa_mbx_obj_s *from, uint32_t cmd, void *prm,
                              uint32_t flags);
-// The list ends with a null pointer and holds at most nine mailboxes.
+// The same to several; with a wait, the first status other than 0. The list ends with a null pointer and holds at most
+// nine mailboxes.
 int ZQYRA_SDK_Osa_MbxBroadcastMsg(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_s *from, uint16_t cmd, void *prm,
                                   uint32_t flags);
 // Waits for the next message; other than 0 when the calling thread shall end.

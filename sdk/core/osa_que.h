@@ -1,7 +1,8 @@
 // Bounded queues of 64-bit values between threads: first in first out, or by priority.
 //
 // Time-outs are milliseconds: 0 does not wait, 0xFFFFFFFF waits for ever. Results: 0; -1 full or empty without a wait,
-// or a failed wait; -2 the time is up.
+// or the wait failed, as it does in a thread that shall end; -2 the time is up. A queue at which a thread waits is not
+// deleted: -1.
 #pragma once
 
 #include <cstdint>

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 #include "sdk/core/core.h"
@@ -48,6 +49,14 @@ class OsaMsgQ : public testing::Test {
     return cmds;
   }
 
+  bool tableHas(zqyra_osa_msgq_obj_s *que, const char *text) {
+    zqyra_sdk_debug_prm_s request{};
+    request.cmd = ZQYRA_SDK_DEBUG_PRINT;
+    log_.clear();
+    EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDebug(que, &request), 0);
+    return log_.has(text);
+  }
+
   LogCapture log_;
 };
 
@@ -71,11 +80,7 @@ TEST_F(OsaMsgQ, WithoutAFreeMessageNothingIsSentOrCounted) {
   EXPECT_EQ(send(que, 1), 0);
   EXPECT_EQ(send(que, 2), 0);
   EXPECT_EQ(send(que, 3), -1);
-  zqyra_sdk_debug_prm_s request{};
-  request.cmd = ZQYRA_SDK_DEBUG_PRINT;
-  log_.clear();
-  EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDebug(que, &request), 0);
-  EXPECT_TRUE(log_.has("|    2|\033[0;32;31m    2\033[m|         2|         2|\033[m         0( 0%)\033[m|"))
+  EXPECT_TRUE(tableHas(que, "|    2|\033[0;32;31m    2\033[m|         2|         2|\033[m         0( 0%)\033[m|"))
       << log_.all();
   EXPECT_EQ(drain(que), (Cmds{1, 2}));
   EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDelete(que), 0);
@@ -126,6 +131,22 @@ TEST_F(OsaMsgQ, AThreadThatShallEndReceivesNothingMore) {
   EXPECT_EQ(waiting, -1);
   EXPECT_EQ(again, -1);
   EXPECT_EQ(drain(que), Cmds{1});
+  EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDelete(que), 0);
+}
+
+TEST_F(OsaMsgQ, IsNotDeletedUnderAWaitingThread) {
+  zqyra_osa_msgq_obj_s *const que = make("q", 1);
+  std::thread receiver([&] {
+    zqyra_osa_msg_s *msg = nullptr;
+    EXPECT_EQ(ZQYRA_SDK_Osa_MsgQRecv(que, &msg, yra::kForever), 0);
+    EXPECT_EQ(ZQYRA_SDK_Osa_MsgQFreeMsgHndl(msg), 0);
+  });
+  // One get, none done: the receiver sleeps.
+  while (!tableHas(que, "|         1|         0|\033")) yra::sleepUnlessStopped(1);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDelete(que), -1);
+  EXPECT_TRUE(log_.has("pthread_cond_destroy condRd failed:16 [EBUSY:16 EINVAL:22]\n")) << log_.all();
+  EXPECT_EQ(send(que, 1), 0);
+  receiver.join();
   EXPECT_EQ(ZQYRA_SDK_Osa_MsgQDelete(que), 0);
 }
 
