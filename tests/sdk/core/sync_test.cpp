@@ -2,26 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
+#include "tests/support/stoppable_thread.h"
 
 namespace {
 
 TEST(SleepUnlessStopped, EndsByTheRequestAloneOfItsThread) {
-  yra::StopRequest stop;
-  std::atomic<bool> ended{false};
   int status = 0;
-  std::thread sleeper([&] {
-    yra::StopRequest::bind(&stop);
-    status = yra::sleepUnlessStopped(yra::kForever);
-    ended = true;
-  });
+  StoppableThread sleeper([&] { status = yra::sleepUnlessStopped(yra::kForever); });
   EXPECT_EQ(yra::sleepUnlessStopped(20), 0);
-  EXPECT_FALSE(ended);
-  while (!ended) {
-    stop.request();
-    yra::sleepUnlessStopped(1);
-  }
-  sleeper.join();
+  EXPECT_FALSE(sleeper.ended());
+  sleeper.stop();
   EXPECT_EQ(status, ECANCELED);
 }
 
