@@ -10,6 +10,7 @@
 #include "sdk/core/osa_system.h"
 #include "sdk/core/osa_thr_obj.h"
 #include "sdk/core/osa_time.h"
+#include "sdk/core/waiters.h"
 
 yra::Module<zqyra_osa_thr_obj_s> yra::thrModule("Module_Thr", "ZQYRA_SDK_Osa_ThrPrintObjName");
 
@@ -266,8 +267,7 @@ int ZQYRA_SDK_Osa_ThrDetach(zqyra_osa_thr_obj_s *thr) {
 }
 
 void ZQYRA_SDK_Osa_ThrTestCancel(void) {
-  const yra::StopRequest *const stop = yra::StopRequest::ofThisThread();
-  if (!stop || !stop->requested()) return;
+  if (!yra::shallEnd()) return;
   int state = PTHREAD_CANCEL_ENABLE;
   pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);
   pthread_setcancelstate(state, nullptr);

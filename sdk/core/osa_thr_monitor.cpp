@@ -1,11 +1,11 @@
 // The watchdog of threads: one thread that calls back when another stays busy for longer than its owner allows.
 #include <algorithm>
-#include <mutex>
 
 #include "sdk/core/heap.h"
 #include "sdk/core/osa_sem.h"
 #include "sdk/core/osa_thr_obj.h"
 #include "sdk/core/osa_time.h"
+#include "sdk/core/waiters.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ void *monitorThreads(void *arg) {
   ZQYRA_SDK_Osa_ThrGetAttributes(self.thread, ZQYRA_SDK_Osa_GetTid());
 
   int status = ZQYRA_SDK_Osa_SemPend(self.firstWatchdog, yra::kForever);
-  if (status != 0 && !self.thread->stop.requested()) (void)FATAL_REPORT(-1);
+  if (status != 0 && !yra::shallEnd()) (void)FATAL_REPORT(-1);
   uint32_t interval = 0;
   while (status == 0) {
     reportOverdue();
