@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "algutils/include/numbers.h"
+
 namespace yra {
 
 // The first index of both tables.
@@ -33,34 +35,40 @@ inline constexpr float rgb2yuv_coef[3][3][4] = {
     {{0.2126f, 0.7152f, 0.0722f, 0.5f}, {-0.114572f, -0.385428f, 0.5f, 128.5f}, {0.5f, -0.45415f, -0.0458471f, 128.5f}},
 };
 
-using Samples = std::array<uint8_t, 3>;
-
-// 0 unless above it, 255 from there on, else without the fraction.
-inline uint8_t sampleOf(float value) {
-  return value > 0 ? value < 255 ? static_cast<uint8_t>(value) : 255 : 0;
-}
-
-// Y less its offset, U and V less theirs.
-inline float rgbChannel(const float (&row)[4], float y, float u, float v) {
-  return std::fma(row[2], v, std::fma(row[0], y, u * row[1])) + row[3];
-}
-
-inline float yuvChannel(const float (&row)[4], float r, float g, float b) {
-  return std::fma(row[2], b, std::fma(row[0], r, g * row[1])) + row[3];
-}
-
 constexpr float lumaOffset(CscSet set) {
   return set == kBt601 ? 16 : 0;
 }
 constexpr float kChromaOffset = 128;
 
+// Y, U and V without their offsets. Red has no part of U, blue none of V.
+inline float redOf(const float (&matrix)[3][4], float y, float /*u*/, float v) {
+  return std::fma(matrix[0][2], v, matrix[0][0] * y) + matrix[0][3];
+}
+inline float greenOf(const float (&matrix)[3][4], float y, float u, float v) {
+  return std::fma(matrix[1][2], v, std::fma(matrix[1][0], y, u * matrix[1][1])) + matrix[1][3];
+}
+inline float blueOf(const float (&matrix)[3][4], float y, float u, float /*v*/) {
+  return std::fma(matrix[2][0], y, u * matrix[2][1]) + matrix[2][3];
+}
+
+// Y, U or V by the matrix's row.
+inline float yuvChannel(const float (&row)[4], float r, float g, float b) {
+  return std::fma(row[2], b, std::fma(row[0], r, g * row[1])) + row[3];
+}
+
+// What the functions above give, as a sample: its fraction is dropped, not rounded.
+inline uint8_t sampleOf(float channel) {
+  return saturate<uint8_t>(static_cast<int32_t>(channel));
+}
+
+using Samples = std::array<uint8_t, 3>;
+
 // R, G, B.
 inline Samples yuv2rgb_pixel(CscSet set, uint8_t y, uint8_t u, uint8_t v) {
-  Samples rgb;
-  for (int c = 0; c < 3; ++c) {
-    rgb[c] = sampleOf(rgbChannel(yuv2rgb_coef[set][c], y - lumaOffset(set), u - kChromaOffset, v - kChromaOffset));
-  }
-  return rgb;
+  const float(&matrix)[3][4] = yuv2rgb_coef[set];
+  const float luma = y - lumaOffset(set), blue = u - kChromaOffset, red = v - kChromaOffset;
+  return {sampleOf(redOf(matrix, luma, blue, red)), sampleOf(greenOf(matrix, luma, blue, red)),
+          sampleOf(blueOf(matrix, luma, blue, red))};
 }
 
 inline uint8_t rgb2y_pixel(CscSet set, uint8_t r, uint8_t g, uint8_t b) {
@@ -69,9 +77,8 @@ inline uint8_t rgb2y_pixel(CscSet set, uint8_t r, uint8_t g, uint8_t b) {
 
 // Y, U, V.
 inline Samples rgb2yuv_pixel(CscSet set, uint8_t r, uint8_t g, uint8_t b) {
-  Samples yuv;
-  for (int c = 0; c < 3; ++c) yuv[c] = sampleOf(yuvChannel(rgb2yuv_coef[set][c], r, g, b));
-  return yuv;
+  return {rgb2y_pixel(set, r, g, b), sampleOf(yuvChannel(rgb2yuv_coef[set][1], r, g, b)),
+          sampleOf(yuvChannel(rgb2yuv_coef[set][2], r, g, b))};
 }
 
 }  // namespace yra

@@ -1,0 +1,246 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "algutils/include/img_preprocess.h"
+#include "algutils/include/rgb_yuv.h"
+#include "tests/algutils/imgpreprocess/guarded_picture.h"
+#include "tests/support/alg_log_capture.h"
+
+namespace {
+
+constexpr uint32_t I420 = 0, I422 = 1, GRAY = 3, I444 = 7, RGB24 = 8, NV12 = 12, ARGB = 14, NV21 = 15, RGB24P = 16,
+                   BGR24 = 17, BGR24P = 18, YUYV = 20, RGBA = 21, ABGR = 22, BGRA = 23;
+
+const std::map<uint32_t, std::vector<uint32_t>> kConversions = {
+    {NV21, {RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA}},
+    {NV12, {RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA}},
+    {I420, {RGB24, BGR24, RGB24P, BGR24P, NV21, NV12, GRAY, ARGB, RGBA}},
+    {RGB24, {RGB24P, BGR24P, NV21, NV12, I420, BGR24, GRAY, ARGB, RGBA, ABGR, BGRA, YUYV, I444, I422}},
+    {BGR24, {RGB24P, BGR24P, NV21, NV12, I420, RGB24, GRAY, ARGB, YUYV, I444, I422}},
+    {RGB24P, {RGB24, BGR24, GRAY, NV21, NV12, I420, BGR24P}},
+    {BGR24P, {RGB24, BGR24, GRAY, NV21, NV12, I420, RGB24P}},
+    {RGBA, {RGB24, NV12, NV21, I420, YUYV}},
+    {ARGB, {RGB24, BGR24, RGB24P, BGR24P, NV12, NV21, I420, YUYV}},
+    {BGRA, {RGB24, NV12, NV21, I420, YUYV}},
+    {ABGR, {NV12, NV21, I420, RGB24, YUYV}},
+    {GRAY, {RGB24, BGR24, RGB24P, BGR24P, NV12, NV21, I420}},
+    {I444, {RGB24, BGR24, RGBA, BGRA, ARGB, ABGR}},
+    {YUYV, {RGB24, BGR24, I420}},
+    {I422, {RGB24, BGR24}},
+};
+
+const char *firstSamples(uint32_t space) {
+  return formOf(space).planes[0].samples;
+}
+bool isYuv(uint32_t space) {
+  return *firstSamples(space) == 'Y';
+}
+bool isNv(uint32_t space) {
+  return space == NV12 || space == NV21;
+}
+
+uint8_t cut(float value) {
+  return value > 0 ? value < 255 ? static_cast<uint8_t>(value) : 255 : 0;
+}
+
+// A picture that is filled with what a conversion of another one has to give.
+class Expected {
+ public:
+  Expected(const GuardedPicture &src, const GuardedPicture &untouched, int set)
+      : src_(src),
+        from_(src.form.space),
+        to_(untouched.form.space),
+        width_(src.pic.image_info.width),
+        height_(src.pic.image_info.height),
+        set_(set),
+        result_(to_, width_, height_, untouched.gap) {
+    result_.copyFrom(untouched);
+  }
+
+  std::string bytes() {
+    for (int y = 0; y < height_; ++y) {
+      for (int x = 0; x < width_; ++x) {
+        for (const char channel : std::string(isYuv(to_) ? "Y" : "RGBx")) write(channel, x, y);
+        if (isYuv(to_) && givesChroma(x, y)) {
+          write('U', x, y);
+          write('V', x, y);
+        }
+      }
+    }
+    return result_.bytes();
+  }
+
+ private:
+  // Where pixels share their chroma, the last one that gives it wins.
+  bool givesChroma(int x, int y) const {
+    if (to_ == I420 && (from_ == GRAY || isNv(from_))) return x < width_ / 2 * 2 && y < height_ / 2 * 2;
+    if (from_ == GRAY) return true;
+    if (isYuv(from_)) return y % 2 == 0;
+    if (isNv(to_) && strlen(firstSamples(from_)) == 3) return x % 2 == 0 && y % 2 == 0;
+    return to_ != YUYV || strlen(firstSamples(from_)) < 4 || x % 2 == 0;
+  }
+
+  void write(char channel, int x, int y) {
+    // The last pixel of an odd row gets only the first sample of a pair from these.
+    const bool endsPair = (to_ == YUYV && channel == 'V') || (from_ == GRAY && channel == (to_ == NV12 ? 'V' : 'U'));
+    const bool behindRow = endsPair && x == width_ - 1 && width_ % 2;
+    uint8_t *const out = !behindRow ? result_.sample(channel, x, y) : nullptr;
+    if (out) *out = channel == 'x' ? 0 : valueOf(channel, x, y);
+  }
+
+  uint8_t valueOf(char channel, int x, int y) const {
+    if (from_ == GRAY) return channel == 'U' || channel == 'V' ? 128 : *src_.sample('Y', x, y);
+    if (isYuv(from_) == isYuv(to_)) return sample(channel, x, y);
+    const char *const channels = isYuv(from_) ? "YUV" : "RGB";
+    const float a = sample(channels[0], x, y), b = sample(channels[1], x, y), c = sample(channels[2], x, y);
+    if (isYuv(to_)) {
+      const auto &row = yra::rgb2yuv_coef[set_][channel == 'Y' ? 0 : channel == 'U' ? 1 : 2];
+      return cut(std::fma(row[2], c, std::fma(row[0], a, b * row[1])) + row[3]);
+    }
+    const auto &row = yra::yuv2rgb_coef[set_][channel == 'R' ? 0 : channel == 'G' ? 1 : 2];
+    return cut(std::fma(row[2], c - 128, std::fma(row[0], a - (set_ ? 0 : 16), (b - 128) * row[1])) + row[3]);
+  }
+
+  uint8_t sample(char channel, int x, int y) const {
+    // An odd row of YUYV has no V for its last pixel: that of the pair before holds.
+    if (from_ == YUYV && channel == 'V' && x == width_ - 1 && width_ % 2) {
+      if (x == 0) return 128;
+      x -= 2;
+    }
+    return *src_.sample(channel, x, y);
+  }
+
+  const GuardedPicture &src_;
+  uint32_t from_, to_;
+  int width_, height_, set_;
+  GuardedPicture result_;
+};
+
+int run(cvt_cs_func convert, const GuardedPicture &src, const GuardedPicture &dst, uint32_t mode) {
+  const auto planes = [](const GuardedPicture &of) {
+    const zqyra_pic_addr_tag &at = of.pic.buffer_addr1;
+    return std::vector<uint8_t *>{static_cast<uint8_t *>(at.addr1), static_cast<uint8_t *>(at.addr2),
+                                  static_cast<uint8_t *>(at.addr3)};
+  };
+  uint32_t srcStrides[4], dstStrides[4];
+  Image_Stride(&src.pic, srcStrides);
+  Image_Stride(&dst.pic, dstStrides);
+  zqyra_image_resize_param_tag param{};
+  param.csc_mode = mode;
+  return convert(planes(src).data(), srcStrides, planes(dst).data(), dstStrides, src.pic.image_info.width,
+                 src.pic.image_info.height, &param);
+}
+
+TEST(ColorConversion, EveryPairConvertsEveryPixel) {
+  const int sizes[][2] = {{1, 1}, {2, 2}, {3, 2}, {4, 3}, {7, 5}, {16, 4}, {33, 3}, {70, 2}, {133, 6}};
+  for (const auto &[from, targets] : kConversions) {
+    for (const uint32_t to : targets) {
+      const cvt_cs_func convert = find_cvt_cs_func(from, to);
+      ASSERT_TRUE(convert) << from << " to " << to;
+      for (const auto &[width, height] : sizes) {
+        for (const int gap : {0, 5}) {
+          for (const uint32_t mode : {0, 1, 2}) {
+            const GuardedPicture src(from, width, height, gap, 7), dst(to, width, height, gap, 99);
+            const std::string expected = Expected(src, dst, mode == 2).bytes();
+            ASSERT_EQ(run(convert, src, dst, mode), 0);
+            ASSERT_EQ(dst.bytes(), expected)
+                << from << " to " << to << ", " << width << "x" << height << " mode " << mode;
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(ColorConversion, OtherPairsHaveNone) {
+  for (uint32_t from = 0; from < 30; ++from) {
+    for (uint32_t to = 0; to < 30; ++to) {
+      const auto row = kConversions.find(from);
+      const bool exists = row != kConversions.end() && std::count(row->second.begin(), row->second.end(), to);
+      EXPECT_EQ(find_cvt_cs_func(from, to) != nullptr, exists) << from << " to " << to;
+    }
+  }
+  EXPECT_EQ(find_cvt_cs_func(RGB24, BGR24), find_cvt_cs_func(BGR24, RGB24));
+  EXPECT_EQ(find_cvt_cs_func(RGB24P, BGR24P), find_cvt_cs_func(BGR24P, RGB24P));
+}
+
+// A mode that a conversion lacks is told once, not for every pixel.
+TEST(ColorConversion, ModesThatAConversionLacks) {
+  enum Outcome { converts, keeps, zeros, zeroChroma };
+  const struct {
+    uint32_t from, to, mode;
+    Outcome outcome;
+    const char *family;
+  } rows[] = {
+      {NV12, RGB24, 3, converts, ""},           {NV12, RGB24, 4, zeros, "yuvsp2rgb"},
+      {NV21, RGB24P, 3, keeps, "yuvsp2rgbp"},   {NV12, ARGB, 3, zeros, "yuvsp2rgb32"},
+      {I420, RGB24P, 3, converts, ""},          {I420, RGBA, 3, zeros, "yuv2rgb32"},
+      {YUYV, BGR24, 9, zeros, "yuv2rgb"},       {I444, BGR24, 3, zeros, "yuv4442rgb"},
+      {I444, ABGR, 3, zeros, "yuv4442rgba"},    {RGB24, I420, 3, converts, ""},
+      {RGB24, I420, 5, keeps, "rgb2yuv"},       {RGB24, NV12, 5, zeroChroma, "rgb2yuvsp"},
+      {ARGB, NV21, 5, zeroChroma, "rgb2yuvsp"}, {BGR24P, GRAY, 5, keeps, "rgb2yuvsp"},
+      {RGB24, BGR24, 5, converts, ""},          {NV12, GRAY, 5, converts, ""},
+  };
+  AlgLogCapture log;
+  for (const auto &row : rows) {
+    SCOPED_TRACE(testing::Message() << row.from << " to " << row.to << " mode " << row.mode);
+    const GuardedPicture src(row.from, 6, 4, 0, 7), dst(row.to, 6, 4, 0, 99);
+    std::string expected = dst.bytes();
+    if (row.outcome == converts) expected = Expected(src, dst, 2).bytes();
+    if (row.outcome == zeros) expected.assign(expected.size(), '\0');
+    if (row.outcome == zeroChroma) std::fill(expected.begin() + 24, expected.end(), '\0');
+    EXPECT_EQ(run(find_cvt_cs_func(row.from, row.to), src, dst, row.mode), 0);
+    EXPECT_EQ(dst.bytes(), expected);
+    const std::string text = log.take();
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), row.outcome != converts);
+    EXPECT_NE(text.find(row.family), std::string::npos) << text;
+  }
+}
+
+// The matrices by the bits of their numbers, rows R, G, B of Y, U, V and a summand, and the other way round.
+TEST(ColorConversion, Matrices) {
+  const uint32_t toRgb[3][3][4] = {
+      {{0x3F94FDF0, 0, 0x3FCC49B8, 0x3F000000},
+       {0x3F94FDF0, 0xBEC83120, 0xBF5020C0, 0x3F000000},
+       {0x3F94FDF0, 0x400126E8, 0, 0x3F000000}},
+      {{0x3F800000, 0, 0x3FB374BC, 0}, {0x3F800000, 0xBEB03298, 0xBF36D19E, 0}, {0x3F800000, 0x3FE2D0E5, 0, 0}},
+      {{0x3F800000, 0, 0x3FC9930C, 0x3F000000},
+       {0x3F800000, 0xBE3FD1DD, 0xBEEFADF3, 0x3F000000},
+       {0x3F800000, 0x3FED844D, 0, 0x3F000000}},
+  };
+  const uint32_t toYuv[3][3][4] = {
+      {{0x3E839580, 0x3F010620, 0x3DC8B400, 0x41840000},
+       {0xBE178D00, 0xBE94FDE0, 0x3EE0C481, 0x43008000},
+       {0x3EE0C481, 0xBEBC6A60, 0xBD9167FF, 0x43008000}},
+      {{0x3E991687, 0x3F1645A2, 0x3DE978D5, 0},
+       {0xBE2CC921, 0xBEA99B6F, 0x3F000000, 0x43000000},
+       {0x3F000000, 0xBED65E46, 0xBDA686E8, 0x43000000}},
+      {{0x3E59B3D0, 0x3F371759, 0x3D93DD98, 0x3F000000},
+       {0xBDEAA4BA, 0xBEC556D2, 0x3F000000, 0x43008000},
+       {0x3F000000, 0xBEE88659, 0xBD3BCA2B, 0x43008000}},
+  };
+  static_assert(sizeof toRgb == sizeof yra::yuv2rgb_coef && sizeof toYuv == sizeof yra::rgb2yuv_coef);
+  EXPECT_EQ(memcmp(toRgb, yra::yuv2rgb_coef, sizeof toRgb), 0);
+  EXPECT_EQ(memcmp(toYuv, yra::rgb2yuv_coef, sizeof toYuv), 0);
+}
+
+TEST(ColorConversion, KnownColors) {
+  using yra::Samples;
+  EXPECT_EQ(yra::yuv2rgb_pixel(yra::kBt601, 16, 128, 128), (Samples{0, 0, 0}));
+  EXPECT_EQ(yra::yuv2rgb_pixel(yra::kBt601, 235, 128, 128), (Samples{255, 255, 255}));
+  EXPECT_EQ(yra::yuv2rgb_pixel(yra::kFullRange, 128, 128, 128), (Samples{128, 128, 128}));
+  EXPECT_EQ(yra::rgb2yuv_pixel(yra::kBt601, 0, 0, 0), (Samples{16, 128, 128}));
+  EXPECT_EQ(yra::rgb2yuv_pixel(yra::kBt601, 255, 255, 255), (Samples{235, 128, 128}));
+  EXPECT_EQ(yra::rgb2yuv_pixel(yra::kBt601, 255, 0, 0), (Samples{82, 90, 240}));
+  EXPECT_EQ(yra::rgb2yuv_pixel(yra::kBt709, 255, 0, 0), (Samples{54, 99, 255}));  // V would be 256
+
+  AlgLogCapture log;
+  EXPECT_EQ(cvtColorValue(0, NV12), 0x808010u);
+  EXPECT_EQ(cvtColorValue(0x123456, BGR24), 0x123456u);
+  EXPECT_EQ(cvtColorValue(0x123456, ARGB), 0xFFFFFFFFu);
+}
+
+}  // namespace
