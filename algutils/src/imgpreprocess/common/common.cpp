@@ -37,13 +37,9 @@ bool hasAnyPlanes(const zqyra_pic_tag &pic) {
   return yra::hasCpuPlanes(pic) || check_buffer_addr(&pic, &pic.buffer_addr2);
 }
 
-struct Region {
-  int32_t x, y, width, height;
-};
-
-Region regionOf(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
+yra::Region regionOf(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
   const Info &info = pic.image_info;
-  Region region{info.start_x, info.start_y, asSigned(info.width), asSigned(info.height)};
+  yra::Region region{info.start_x, info.start_y, asSigned(info.width), asSigned(info.height)};
   if (rect) region = {rect->ul.x, rect->ul.y, rect->lr.x - rect->ul.x + 1, rect->lr.y - rect->ul.y + 1};
   const yra::PlaneLayout &layout = yra::pictureLayout(info.color_space);
   const int32_t cols = -layout.gridCols, rows = -layout.gridRows;  // masks: the grid's steps are powers of two
@@ -113,7 +109,7 @@ int convert_to_unified_image(const zqyra_pic_tag *in, const zqyra_rect_tag *rect
     ALG_LOG_ERR("image is null\n");
     return -1;
   }
-  const Region region = regionOf(*in, rect);
+  const yra::Region region = regionOf(*in, rect);
   zqyra_pic_tag unified = *in;
   unified.buffer_addr1 = unified.buffer_addr2 = {};
   Image_GetPlaneAddr(in, region.x, region.y, &unified.buffer_addr1);

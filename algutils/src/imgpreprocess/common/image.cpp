@@ -299,18 +299,24 @@ int pixelBytes(uint32_t color_space) {
   return wide ? 2 : layout.planes ? layout.plane[0].channels : 1;
 }
 
-Planes planesOf(const zqyra_pic_tag &pic, int x, int y, int width, int height) {
-  const PlaneLayout &layout = planeLayout(pic.image_info.color_space);
+Planes planesOf(const zqyra_pic_tag &pic, uint32_t color_space, const Region &region) {
+  const PlaneLayout &layout = planeLayout(color_space);
+  const int sampleBytes = layout.planes ? pixelBytes(color_space) / layout.plane[0].channels : 1;
   void *const bases[3] = {pic.buffer_addr1.addr1, pic.buffer_addr1.addr2, pic.buffer_addr1.addr3};
-  uint32_t strides[4];
-  Image_Stride(&pic, strides);
   Planes planes;
   planes.count = layout.planes;
   for (int k = 0; k < layout.planes; ++k) {
     const PlaneShape &shape = layout.plane[k];
-    const int64_t offset = int64_t{y} / shape.rowDivisor * strides[k] + x / shape.colDivisor * shape.channels;
-    planes.plane[k] = {at(static_cast<uint8_t *>(bases[k]), offset), strides[k], shape.channels,
-                       width / shape.colDivisor, height / shape.rowDivisor};
+    const uint32_t stride = shape.colDivisor > 1 ? pic.image_info.uv_stride : pic.image_info.stride;
+    const int channels = shape.channels * sampleBytes;
+    const int64_t offset = int64_t{region.y / shape.rowDivisor} * stride + region.x / shape.colDivisor * channels;
+    planes.plane[k] = {at(static_cast<uint8_t *>(bases[k]), offset),
+                       stride,
+                       channels,
+                       region.width / shape.colDivisor,
+                       region.height / shape.rowDivisor,
+                       region.width * channels / shape.colDivisor,
+                       (region.height + shape.rowDivisor - 1) / shape.rowDivisor};
   }
   return planes;
 }

@@ -1,6 +1,7 @@
 // How pictures lie in memory, for the sources of this library.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "algutils/include/img_preprocess.h"
@@ -27,13 +28,21 @@ inline const PlaneLayout &pictureLayout(uint32_t color_space) {
 // Bytes of a pixel in the first plane.
 int pixelBytes(uint32_t color_space);
 
-// One plane of a picture from a pixel on.
+// Whether pictures of the colour space can be copied, resized and painted: their samples are known.
+inline bool isKnownPicture(uint32_t color_space) {
+  return *sampleOrder(color_space);
+}
+
+// One plane of a region.
 struct Plane {
   uint8_t *data;
   uint32_t stride;
-  int channels;
-  int cols;  // of the whole samples that the region covers
+  int channels;  // bytes of a column
+  int cols;
   int rows;
+  // Of the same region without cutting: half a pair of chroma and the row of an odd last line belong to it too.
+  int bytesTouched;
+  int rowsTouched;
 
   uint8_t *row(int64_t y) const { return data + y * stride; }
 };
@@ -44,10 +53,18 @@ struct Planes {
 
   const Plane *begin() const { return plane; }
   const Plane *end() const { return plane + count; }
+  bool complete() const {
+    return std::all_of(begin(), end(), [](const Plane &each) { return each.data; });
+  }
 };
 
-// The region of width x height pixels from (x, y) on. For colour spaces to which all rules apply.
-Planes planesOf(const zqyra_pic_tag &pic, int x, int y, int width, int height);
+struct Region {
+  int32_t x, y;
+  int32_t width, height;
+};
+
+// A region of the picture's planes, which may be taken as those of another colour space.
+Planes planesOf(const zqyra_pic_tag &pic, uint32_t color_space, const Region &region);
 
 inline bool hasCpuPlanes(const zqyra_pic_tag &pic) {
   return check_buffer_addr(&pic, &pic.buffer_addr1);
