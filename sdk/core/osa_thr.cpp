@@ -204,7 +204,7 @@ int ZQYRA_SDK_Osa_ThrCreate(zqyra_osa_thr_obj_s **out, zqyra_osa_thr_prm_s *prm)
   thr->entry = prm->entry;
   thr->arg = prm->arg;
   thr->ctx = prm->ctx;
-  thr->lastPrintMs = ZQYRA_SDK_Osa_GetCurMsTime();
+  thr->lastPrintMs = static_cast<uint32_t>(ZQYRA_SDK_Osa_GetMonotonicMs());
   status = makeLock(thr.get());
   if (status != 0) return FATAL_REPORT(status);
 

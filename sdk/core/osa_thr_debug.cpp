@@ -37,7 +37,8 @@ const char *policyName(int policy) {
 }
 
 Row rowOf(Thread &thr) {
-  const uint32_t now = ZQYRA_SDK_Osa_GetCurMsTime();
+  // The first threads are older than the library's own time.
+  const auto now = static_cast<uint32_t>(ZQYRA_SDK_Osa_GetMonotonicMs());
   Row row{thr.id,
           {},
           static_cast<long>(thr.handle),
