@@ -110,6 +110,7 @@ TEST_F(OsaThr, MapsPolicyAndPriority) {
 }
 
 TEST_F(OsaThr, RunsWithoutTheRightToRealTimeScheduling) {
+  log_.clear();  // the monitor may have had to do without it too
   std::thread([&] {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
     __user_cap_data_struct none[2]{};
