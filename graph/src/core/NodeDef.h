@@ -283,12 +283,18 @@ using RegisterMap = std::map<std::string, graph_register_node_param_t>;
 class CRegisterNodeDef : public INodeDef {
  public:
   CRegisterNodeDef(const rapidjson::Value &CfgValue, const RegisterMap &registered);
-  // Has the functions destroy what no engine has taken over.
   ~CRegisterNodeDef() override;
   void dump_kind_params() const override;
 
+  // Begins the record anew and has the node read its parameters; 0 or -1. Engines ask for it when an earlier one has
+  // destroyed what was read.
+  int32_t parseParams();
+
   graph_register_node_param_t m_register_node_param{};
   register_node_share_t m_register_node_share{};
+
+ private:
+  void destroyPrivateData();
 };
 
 }  // namespace KEPO::GRV

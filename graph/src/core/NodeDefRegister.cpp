@@ -51,17 +51,28 @@ CRegisterNodeDef::CRegisterNodeDef(const rapidjson::Value &CfgValue, const Regis
   }
   if (m_error_code != 0) return;
 
-  m_register_node_share.node_def = this;
-  m_register_node_share.get_param_value = getParamValue;
-  m_register_node_share.input_num = static_cast<int32_t>(m_bottom.size());
-  m_register_node_share.output_num = static_cast<int32_t>(m_top.size());
-  if (!m_register_node_param.NodeParse) return;
-  const int32_t ret = m_register_node_param.NodeParse(&m_register_node_share);
+  const int32_t ret = parseParams();
   GRV_REQUIRE(ret == KEPO_GRV_SOK);
 }
 
 CRegisterNodeDef::~CRegisterNodeDef() {
+  destroyPrivateData();
+}
+
+int32_t CRegisterNodeDef::parseParams() {
+  m_register_node_share = {};
+  m_register_node_share.node_def = this;
+  m_register_node_share.get_param_value = getParamValue;
+  m_register_node_share.input_num = static_cast<int32_t>(m_bottom.size());
+  m_register_node_share.output_num = static_cast<int32_t>(m_top.size());
+  if (!m_register_node_param.NodeParse || m_register_node_param.NodeParse(&m_register_node_share) == 0) return 0;
+  destroyPrivateData();
+  return -1;
+}
+
+void CRegisterNodeDef::destroyPrivateData() {
   if (m_register_node_share.private_data) m_register_node_param.destroy(&m_register_node_share);
+  m_register_node_share.private_data = nullptr;
 }
 
 void CRegisterNodeDef::dump_kind_params() const {

@@ -2,6 +2,8 @@
 
 #include "graph/include/inner/node/Node.h"
 
+#include "algutils/include/kepo_image.h"
+#include "algutils/include/kepo_matrix.h"
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/utils/Env.h"
@@ -19,6 +21,49 @@ INode::INode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *wo
       m_bottom_name(node_def->m_bottom),
       m_top_name(node_def->m_top),
       m_print_params(get_env_node_print_params_switch() != 0) {}
+
+namespace {
+
+// The number of images or rows that a blob has for a node, or -1.
+int32_t batchOf(const Buffer &buffer, const std::string &node_name) {
+  if (const kepo_matrix_t syncMatrix = buffer.matrixOf(node_name)) {
+    GRV_CHECK(KEPO_Matrix_Is_Valid(syncMatrix));
+    int32_t start = 0;
+    int32_t length = 0;
+    const int s32Ret = KEPO_Matrix_GetActiveRange(syncMatrix, 0, &start, &length);
+    GRV_CHECK(s32Ret == 0);
+    return length;
+  }
+  const std::vector<kepo_image_t> *const images = buffer.imagesOf(node_name);
+  GRV_CHECK_TEXT(images, "m_images is empty, please call set_image first");
+  for (const kepo_image_t image : *images) {
+    GRV_CHECK_TEXT(KEPO_Image_Is_Valid(image) == 1, "KEPO_Image_Is_Valid(syncImages[j])");
+  }
+  return static_cast<int32_t>(images->size());
+}
+
+}  // namespace
+
+int32_t INode::get_bottom_batch() const {
+  int32_t batch = -1;
+  int32_t unchecked = -1;
+  for (const std::string &name : m_bottom_name) {
+    const Buffer *const buffer = m_workspace->get_buffer(name);
+    const int32_t count = buffer ? batchOf(*buffer, m_name) : -1;
+    if (count < 0) return -1;
+    if (m_bottom_no_check.count(name) != 0) {
+      unchecked = count;
+      continue;
+    }
+    if (batch >= 0 && count != batch) {
+      ALG_LOG_ERR("verify the ndim failed(preN:%d, current bottom(%s):%d!!! please make sure bottom 's ndim is equal\n",
+                  batch, name.c_str(), count);
+      return -1;
+    }
+    batch = count;
+  }
+  return batch >= 0 ? batch : unchecked;
+}
 
 int32_t INode::get_meminfo(void *param) const {
   GRV_CHECK_NOT_NULL(param);

@@ -2,40 +2,35 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 
 #include "graph/include/kepo_grv.h"
 
 namespace KEPO::GRV {
 
-// A platform with one NPU and nothing to switch.
 class Context {
  public:
-  Context();
+  Context() = default;
   virtual ~Context();
   Context(const Context &) = delete;
   Context &operator=(const Context &) = delete;
 
-  virtual int32_t set_device(uint32_t device_type, uint32_t switch_flag, uint32_t mask);
+  virtual int32_t set_device(uint32_t device_type, uint32_t switch_flag, uint32_t mask) = 0;
   virtual int32_t get_device_status(uint32_t device_type, uint32_t chip_index);
   virtual int32_t set_chip_id(uint32_t chip_id);
   virtual int32_t get_chip_id();
   // Called before every operation of an engine.
   virtual int32_t activate();
   virtual int32_t set_npu_type(uint32_t type);
-  virtual int32_t set_npu_sched_policy(uint32_t policy);
-  virtual int32_t set_npu_mask(uint32_t mask);
+  virtual int32_t set_npu_sched_policy(uint32_t policy) = 0;
+  virtual int32_t set_npu_mask(uint32_t mask) = 0;
 
   enum : uint32_t { MAGIC = 0xFE14AA33, DEAD = 0x01EB55CC };
-  bool isValid() const { return magic_ == MAGIC; }
+  bool isValid() const { return m_magic == MAGIC; }
 
   kepo_grv_platform_config_t m_platform_config{};
 
- protected:
-  std::map<int32_t, int32_t> device_type_table;  // to its word in device_switch, counted from 1; -1: the NPU
-
  private:
-  uint32_t magic_ = MAGIC;
+  uint32_t m_magic = MAGIC;
 };
 
 }  // namespace KEPO::GRV

@@ -43,8 +43,8 @@ class CWorkspace {
 
   // A node's second writing replaces its first.
   int32_t set_buffer_matrix(const std::string &blob_name, const std::string &node_name, kepo_matrix_t matrix);
-  int32_t set_buffer_image(const std::string &blob_name, const std::string &node_name,
-                           const std::vector<kepo_image_t> &images);
+  int32_t set_buffer_image(const std::string &blob_name, const std::string &node_name, const kepo_image_t *images,
+                           size_t num);
   // For a node that has an entry.
   int32_t set_buffer_secondary_matrix(const std::string &blob_name, const std::string &node_name, kepo_matrix_t matrix);
 
@@ -69,7 +69,6 @@ class CWorkspace {
 
  private:
   int32_t m_status = 0;
-  std::string m_name;
   std::map<std::string, std::unique_ptr<Buffer>> m_buffers;
   std::map<std::string, kepo_matrix_t> m_attr_matrices;
   zqyra_utils_mem_hndl_s *m_hMem = nullptr;

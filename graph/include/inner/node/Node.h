@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -91,7 +92,7 @@ class INode : public INodeBase {
   const bool m_print_params;  // print them at every run
 };
 
-// A node of the definition's kind; null for kinds that never run.
-INode *ConstructNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace);
+// A node of the definition's kind; null for kinds that never run, and when its constructor failed.
+std::unique_ptr<INode> ConstructNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace);
 
 }  // namespace KEPO::GRV

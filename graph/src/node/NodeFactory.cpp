@@ -1,0 +1,44 @@
+// Which class runs which kind of node.
+#include "graph/src/utils/log.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "graph/src/core/NodeDef.h"
+#include "graph/src/node/RegisterNode.h"
+
+namespace KEPO::GRV {
+
+namespace {
+
+template <class Node>
+std::unique_ptr<INode> make(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace) {
+  return std::make_unique<Node>(node_def, graph, context, workspace);
+}
+
+struct Kind {
+  NodeType type;
+  decltype(&ConstructNode) construct;
+};
+
+constexpr Kind kKinds[] = {
+    {NodeTypeTopN, make<CRegisterNode>},     {NodeTypeRegister, make<CRegisterNode>},
+    {NodeTypeProposal, make<CRegisterNode>}, {NodeTypeROIAlign, make<CRegisterNode>},
+    {NodeTypeAlgutils, make<CRegisterNode>},
+};
+
+}  // namespace
+
+std::unique_ptr<INode> ConstructNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace) {
+  const NodeType type = node_def->m_type;
+  const auto kind =
+      std::find_if(std::begin(kKinds), std::end(kKinds), [=](const Kind &each) { return each.type == type; });
+  if (kind == std::end(kKinds)) {
+    ALG_LOG_ERR("Unsupported node type:%d\n", type);
+    return nullptr;
+  }
+  std::unique_ptr<INode> node = kind->construct(node_def, graph, context, workspace);
+  return node->m_status == 0 ? std::move(node) : nullptr;
+}
+
+}  // namespace KEPO::GRV
