@@ -119,19 +119,32 @@ class Expected {
   GuardedPicture result_;
 };
 
+// A kernel's arguments for a picture.
+struct Planes {
+  explicit Planes(const GuardedPicture &picture) {
+    const zqyra_pic_addr_tag &at = picture.pic.buffer_addr1;
+    void *const addresses[] = {at.addr1, at.addr2, at.addr3};
+    std::transform(addresses, addresses + 3, data, [](void *each) { return static_cast<uint8_t *>(each); });
+    Image_Stride(&picture.pic, strides);
+  }
+  uint8_t *data[3];
+  uint32_t strides[4];
+};
+
 int run(cvt_cs_func convert, const GuardedPicture &src, const GuardedPicture &dst, uint32_t mode) {
-  const auto planes = [](const GuardedPicture &of) {
-    const zqyra_pic_addr_tag &at = of.pic.buffer_addr1;
-    return std::vector<uint8_t *>{static_cast<uint8_t *>(at.addr1), static_cast<uint8_t *>(at.addr2),
-                                  static_cast<uint8_t *>(at.addr3)};
-  };
-  uint32_t srcStrides[4], dstStrides[4];
-  Image_Stride(&src.pic, srcStrides);
-  Image_Stride(&dst.pic, dstStrides);
+  const Planes from(src), to(dst);
   zqyra_image_resize_param_tag param{};
   param.csc_mode = mode;
-  return convert(planes(src).data(), srcStrides, planes(dst).data(), dstStrides, src.pic.image_info.width,
-                 src.pic.image_info.height, &param);
+  return convert(from.data, from.strides, to.data, to.strides, src.pic.image_info.width, src.pic.image_info.height,
+                 &param);
+}
+
+int run(cvt_cs_resize_func convert, const GuardedPicture &src, const GuardedPicture &dst, uint32_t mode) {
+  const Planes from(src), to(dst);
+  const zqyra_image_info_tag &in = src.pic.image_info, &out = dst.pic.image_info;
+  zqyra_image_resize_param_tag param{};
+  param.csc_mode = mode;
+  return convert(from.data, from.strides, to.data, to.strides, in.width, in.height, out.width, out.height, &param);
 }
 
 TEST(ColorConversion, EveryPairConvertsEveryPixel) {
@@ -198,6 +211,45 @@ TEST(ColorConversion, ModesThatAConversionLacks) {
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), row.outcome != converts);
     EXPECT_NE(text.find(row.family), std::string::npos) << text;
   }
+}
+
+TEST(ColorConversion, CombinedWithAResize) {
+  const std::pair<uint32_t, uint32_t> pairs[] = {{NV21, RGB24}, {NV21, BGR24},  {NV21, RGB24P}, {NV12, RGB24},
+                                                 {NV12, BGR24}, {NV12, RGB24P}, {I420, RGB24},  {I420, BGR24}};
+  const int sizes[][4] = {{6, 4, 6, 4}, {5, 3, 10, 6}, {30, 18, 11, 7}, {8, 6, 31, 3}, {2, 2, 1, 1}};
+  for (const auto &[from, to] : pairs) {
+    const cvt_cs_resize_func convert = find_cvt_cs_resize_func(from, to);
+    ASSERT_TRUE(convert) << from << " to " << to;
+    for (const auto &[srcWidth, srcHeight, dstWidth, dstHeight] : sizes) {
+      const GuardedPicture src(from, srcWidth, srcHeight, 2, 7), dst(to, dstWidth, dstHeight, 4, 99);
+      const GuardedPicture converted(to, srcWidth, srcHeight), expected(to, dstWidth, dstHeight, 4, 99);
+      ASSERT_EQ(run(find_cvt_cs_func(from, to), src, converted, 0), 0);
+      const float scaleX = static_cast<float>(srcWidth) / dstWidth, scaleY = static_cast<float>(srcHeight) / dstHeight;
+      for (int y = 0; y < dstHeight; ++y) {
+        for (int x = 0; x < dstWidth; ++x) {
+          // Clamping the place does what the clamping of both neighbours does.
+          const float atX = std::clamp(std::fma(scaleX, x + 0.5f, -0.5f), 0.f, srcWidth - 1.f);
+          const float atY = std::clamp(std::fma(scaleY, y + 0.5f, -0.5f), 0.f, srcHeight - 1.f);
+          const int x0 = atX, y0 = atY, x1 = std::min(x0 + 1, srcWidth - 1), y1 = std::min(y0 + 1, srcHeight - 1);
+          const float fx = atX - x0, fy = atY - y0;
+          for (const char channel : std::string("RGB")) {
+            const auto at = [&](int column, int row) { return float(*converted.sample(channel, column, row)); };
+            const float top = std::fma(at(x0, y0), 1 - fx, at(x1, y0) * fx);
+            const float bottom = std::fma(at(x0, y1), 1 - fx, at(x1, y1) * fx);
+            *expected.sample(channel, x, y) = static_cast<uint8_t>(std::fma(top, 1 - fy, fy * bottom) + 0.5f);
+          }
+        }
+      }
+      ASSERT_EQ(run(convert, src, dst, 0), 0);
+      ASSERT_EQ(dst.bytes(), expected.bytes()) << from << " to " << to << ", " << srcWidth << " to " << dstWidth;
+    }
+  }
+  AlgLogCapture log;
+  EXPECT_FALSE(find_cvt_cs_resize_func(RGB24, NV12));
+  EXPECT_NE(log.take().find("Not support convert color 8 -> 12\n"), std::string::npos);
+  const GuardedPicture src(NV12, 4, 4), dst(RGB24, 2, 2);
+  EXPECT_EQ(run(find_cvt_cs_resize_func(NV12, RGB24), src, dst, 4), 0);
+  EXPECT_EQ(dst.bytes(), std::string(12, '\0'));
 }
 
 // The matrices by the bits of their numbers, rows R, G, B of Y, U, V and a summand, and the other way round.

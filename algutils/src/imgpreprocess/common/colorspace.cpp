@@ -5,16 +5,13 @@
 #include <array>
 
 #include "algutils/include/alg_log.h"
-#include "algutils/include/rgb_yuv.h"
-#include "algutils/src/imgpreprocess/common/quad.h"
+#include "algutils/src/imgpreprocess/common/color_steps.h"
 
 namespace {
 
 using yra::Conversion;
-using yra::CscSet;
+using yra::Keep;
 using yra::PlaneLayout;
-using yra::PlaneShape;
-using yra::Quad;
 using yra::SourceRow;
 using yra::TargetRow;
 using yra::Write;
@@ -42,17 +39,6 @@ template <class Byte>
 struct Picture {
   Byte *const *planes;
   const uint32_t *strides;
-
-  // Planes of RGB have one stride.
-  template <uint32_t kSpace>
-  yra::RowOf<Byte> row(int y) const {
-    constexpr const PlaneLayout &layout = yra::planeLayout(kSpace);
-    yra::RowOf<Byte> row{};
-    for (int k = 0; k < layout.planes; ++k) {
-      row.plane[k] = planes[k] + int64_t{y / layout.plane[k].rowDivisor} * strides[isYuv(kSpace) ? k : 0];
-    }
-    return row;
-  }
 };
 
 struct Job {
@@ -60,67 +46,6 @@ struct Job {
   Picture<uint8_t> dst;
   int width;
   int height;
-};
-
-// ---- Steps from quad to quad
-
-class ToRgb {
- public:
-  explicit ToRgb(CscSet set) : lumaOffset_(yra::lumaOffset(set)) {
-    memcpy(matrix_, yra::yuv2rgb_coef[set], sizeof matrix_);
-  }
-
-  Quad operator()(const Quad &yuv) const {
-    Quad rgb;
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
-      const float y = static_cast<int>(yuv.channel[0][i]) - lumaOffset_;
-      const float u = static_cast<int>(yuv.channel[1][i]) - yra::kChromaOffset;
-      const float v = static_cast<int>(yuv.channel[2][i]) - yra::kChromaOffset;
-      rgb.channel[0][i] = yra::sampleOf(yra::redOf(matrix_, y, u, v));
-      rgb.channel[1][i] = yra::sampleOf(yra::greenOf(matrix_, y, u, v));
-      rgb.channel[2][i] = yra::sampleOf(yra::blueOf(matrix_, y, u, v));
-    }
-    return rgb;
-  }
-
- private:
-  float matrix_[3][4];
-  float lumaOffset_;
-};
-
-class ToYuv {
- public:
-  explicit ToYuv(CscSet set) { memcpy(matrix_, yra::rgb2yuv_coef[set], sizeof matrix_); }
-
-  Quad operator()(const Quad &rgb) const {
-    Quad yuv;
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
-      const float r = static_cast<int>(rgb.channel[0][i]), g = static_cast<int>(rgb.channel[1][i]),
-                  b = static_cast<int>(rgb.channel[2][i]);
-      // No matrix lets Y leave the range of a sample.
-      yuv.channel[0][i] = static_cast<int>(yra::yuvChannel(matrix_[0], r, g, b));
-      yuv.channel[1][i] = yra::sampleOf(yra::yuvChannel(matrix_[1], r, g, b));
-      yuv.channel[2][i] = yra::sampleOf(yra::yuvChannel(matrix_[2], r, g, b));
-    }
-    return yuv;
-  }
-
- private:
-  float matrix_[3][4];
-};
-
-struct Keep {
-  const Quad &operator()(const Quad &quad) const { return quad; }
-};
-
-struct Replicate {
-  Quad operator()(const Quad &gray) const {
-    Quad rgb;
-    for (auto &channel : rgb.channel) std::copy_n(gray.channel[0], 4, channel);
-    return rgb;
-  }
 };
 
 // ---- Ways to convert a picture
@@ -136,8 +61,8 @@ void convertRows(const Job &job, const Step &step) {
   constexpr Write chroma = chromaFrom(kFrom, kTo);
   constexpr bool halfRows = yra::planeLayout(kTo).plane[1].rowDivisor == 2;
   for (int y = 0; y < job.height; ++y) {
-    const SourceRow src = job.src.row<kFrom>(y);
-    const TargetRow dst = job.dst.row<kTo>(y);
+    const SourceRow src = yra::rowAt<kFrom>(job.src.planes, job.src.strides, y);
+    const TargetRow dst = yra::rowAt<kTo>(job.dst.planes, job.dst.strides, y);
     const bool givesChroma = chroma == Write::withLeftChroma ? y % 2 == 0 : y % 2 == 1 || y + 1 == job.height;
     if (!halfRows || givesChroma) {
       yra::convertRow<kFrom, kTo, chroma>(src, dst, job.width, step);
@@ -170,8 +95,8 @@ void reorderPacked(const Job &job) {
   constexpr int in = packed(kFrom), out = packed(kTo);
   constexpr int step = 16 / std::max(in, out), reach = (15 + std::min(in, out)) / std::min(in, out);
   for (int y = 0; y < job.height; ++y) {
-    const uint8_t *src = job.src.row<kFrom>(y).plane[0];
-    uint8_t *dst = job.dst.row<kTo>(y).plane[0];
+    const uint8_t *src = yra::rowAt<kFrom>(job.src.planes, job.src.strides, y).plane[0];
+    uint8_t *dst = yra::rowAt<kTo>(job.dst.planes, job.dst.strides, y).plane[0];
     int rest = job.width;
     for (; rest >= reach; rest -= step, src += step * in, dst += step * out) {
       Bytes pixels;
@@ -273,9 +198,9 @@ void convertColors(const Job &job, uint32_t mode) {
   if (mode >= ZQYRA_CSC_MODE_NUM || !(family.modes >> mode & 1)) {
     refuseMode<kTo>(family, mode, job);
   } else if constexpr (isYuv(kFrom)) {
-    convertRows<kFrom, kTo>(job, ToRgb(yra::cscSet(mode)));
+    convertRows<kFrom, kTo>(job, yra::ToRgb(yra::cscSet(mode)));
   } else {
-    convertRows<kFrom, kTo>(job, ToYuv(yra::cscSet(mode)));
+    convertRows<kFrom, kTo>(job, yra::ToYuv(yra::cscSet(mode)));
   }
 }
 
@@ -284,7 +209,7 @@ void convertGray(const Job &job) {
   if constexpr (isPlanarRgb(kTo)) {
     for (int k = 0; k < 3; ++k) copyPlane(job, 0, k);
   } else if constexpr (!isYuv(kTo)) {
-    convertRows<GRAY, kTo>(job, Replicate());
+    convertRows<GRAY, kTo>(job, yra::Replicate());
   } else {
     copyPlane(job, 0, 0);
     if constexpr (isNv(kTo)) {

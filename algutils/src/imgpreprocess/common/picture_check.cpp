@@ -24,12 +24,13 @@ bool canBeCopied(uint32_t from, uint32_t to) {
   return from == to || (isPackedRgb(from) && isPackedRgb(to)) || (isPlanarRgb(from) && isPlanarRgb(to));
 }
 
-bool narrow(Where where, const char *which, const zqyra_rect_tag *rect, Info &info) {
+bool narrow(Where where, const char *which, const zqyra_rect_tag *rect, Info &info, const char *end = "]") {
   if (!rect) return true;
   const int x0 = rect->ul.x, y0 = rect->ul.y, x1 = rect->lr.x, y1 = rect->lr.y;
   const int width = static_cast<int>(info.width), height = static_cast<int>(info.height);
   if (x0 < 0 || y0 < 0 || x0 > x1 || x1 >= width || y0 > y1 || y1 >= height) {
-    ALG_LOG_ERR_AT(where, "%s rect[%d,%d][%d,%d] is out of image size[%d,%d]\n", which, x0, y0, x1, y1, width, height);
+    ALG_LOG_ERR_AT(where, "%s rect[%d,%d][%d,%d] is out of image size[%d,%d%s\n", which, x0, y0, x1, y1, width, height,
+                   end);
     return false;
   }
   info.width = x1 - x0 + 1;
@@ -54,7 +55,9 @@ int checkPair(Where where, zqyra_pic_tag src, const zqyra_rect_tag *srcRect, zqy
     ALG_LOG_ERR_AT(where, "src cs:%d, dst cs:%d must be the same!!!!!!!!!\n", from.color_space, to.color_space);
     return -3;
   }
-  if (!narrow(where, "src", srcRect, from) || !narrow(where, "dst", dstRect, to)) return -5;
+  // Of a copy the source's line has never had its last bracket.
+  if (!narrow(where, "src", srcRect, from, rules.sameFamily ? "" : "]") || !narrow(where, "dst", dstRect, to))
+    return -5;
   const int status = image_valid_check(&src, &dst);
   if (status != 0) {
     ALG_LOG_ERR_AT(where, "image_valid_check ret:%d\n", status);

@@ -29,6 +29,17 @@ struct RowOf {
 using SourceRow = RowOf<const uint8_t>;
 using TargetRow = RowOf<uint8_t>;
 
+// Row y of a picture. The planes of RGB have one stride.
+template <uint32_t kSpace, class Byte>
+RowOf<Byte> rowAt(Byte *const planes[3], const uint32_t strides[3], int64_t y) {
+  constexpr const PlaneLayout &layout = planeLayout(kSpace);
+  RowOf<Byte> row{};
+  for (int k = 0; k < layout.planes; ++k) {
+    row.plane[k] = planes[k] + y / layout.plane[k].rowDivisor * strides[sampleOrder(kSpace)[0] == 'Y' ? k : 0];
+  }
+  return row;
+}
+
 // What is written of pixels: all, where the left or the right one of a pair with common chroma gives it, or only Y.
 enum class Write { withLeftChroma, withRightChroma, luma };
 
