@@ -91,6 +91,9 @@ enum : uint32_t { NPU_SCHED_POLICY_MASK = 1 };
 
 extern "C" {
 
+// 0 when the libraries below are new enough; without that no graph can be made. The text lists all versions.
+int32_t zqgrv_check_version(const char **banner_out);
+
 // Contexts: the platform that an engine runs on. An engine copies its context, which may then change or go.
 
 // A platform type of 10 becomes 9 in the caller's record.

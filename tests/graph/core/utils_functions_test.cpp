@@ -168,3 +168,9 @@ TEST(ModelPath, Names) {
   EXPECT_STREQ(path, "/models/det_custom_npu-0.grv");
   yra::env::unset("GRV_CUSTOM_DYNASTY");
 }
+
+TEST(Versions, OfAllThatIsNeeded) {
+  const char *banner = nullptr;
+  EXPECT_EQ(zqgrv_check_version(&banner), 0);
+  EXPECT_EQ(std::string(banner).find("[zqgrv] V2.2.0.1538781\n[vorpane] V1."), 0u) << banner;
+}
