@@ -26,6 +26,15 @@ void append(std::string &container, uint32_t type, const std::string &content) {
                                            low(offset >> 31)};
 }
 
+struct Range {
+  uint64_t offset;
+  uint64_t size;
+};
+
+bool holds(const std::string &container, Range range) {
+  return range.size <= container.size() && range.offset <= container.size() - range.size;
+}
+
 class Sum {
  public:
   Sum() {
@@ -39,20 +48,15 @@ class Sum {
   Sum &operator=(const Sum &) = delete;
 
   // A part that is not wholly there is left out: no reader comes that far.
-  bool add(const std::string &container, uint64_t offset, uint64_t size) {
-    if (size == 0 || size > container.size() || offset > container.size() - size) return true;
-    return ZQYRA_ALG_Utils_CRC32_u64(utils_, container.data() + offset, size, &value) == 0;
+  bool add(const std::string &container, Range part) {
+    if (part.size == 0 || !holds(container, part)) return true;
+    return ZQYRA_ALG_Utils_CRC32_u64(utils_, container.data() + part.offset, part.size, &value) == 0;
   }
 
   uint32_t value = 0;
 
  private:
   void *utils_ = nullptr;
-};
-
-struct Range {
-  uint64_t offset;
-  uint64_t size;
 };
 
 // What the sums cover behind the header, in this order.
@@ -63,8 +67,8 @@ std::vector<Range> partsOf(std::string &container) {
     const model_sect_desc_t &section = header.sect_descs[i];
     if (section.type == MODEL_SECT_EXT) continue;
     parts.push_back({section.offset(), static_cast<uint64_t>(section.size)});
-    if (section.type != MODEL_SECT_CNN || section.offset() > container.size() - sizeof(model_cnn_desc_t)) continue;
     model_cnn_desc_t network;
+    if (section.type != MODEL_SECT_CNN || !holds(container, {section.offset(), sizeof network})) continue;
     memcpy(&network, container.data() + section.offset(), sizeof network);
     parts.push_back({network.dataOffset(), network.dataSize()});
   }
@@ -73,8 +77,8 @@ std::vector<Range> partsOf(std::string &container) {
 
 bool sumUp(const std::string &container, const std::vector<Range> &parts, uint32_t &value) {
   Sum sum;
-  bool summed = sum.add(container, 0, sizeof(model_header_t));
-  for (const Range &part : parts) summed = summed && sum.add(container, part.offset, part.size);
+  bool summed = sum.add(container, {0, sizeof(model_header_t)});
+  for (const Range &part : parts) summed = summed && sum.add(container, part);
   value = sum.value;
   return summed;
 }

@@ -1,0 +1,65 @@
+// Runs a fuzz target without libFuzzer: mutations of its seeds, the same ones every time.
+//
+//   fuzz_model [RUNS]
+//   fuzz_model seeds FOLDER    writes the seeds, for libFuzzer to start from
+#include <cstdlib>
+#include <fstream>
+#include <random>
+
+#include "tests/fuzz/target.h"
+
+namespace {
+
+std::minstd_rand random_;
+
+size_t below(size_t limit) {
+  return random_() % limit;
+}
+
+void mutate(std::string &input, const std::string &other) {
+  static constexpr uint32_t kNumbers[] = {0, 1, 0x7F, 0xFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 64, 2048};
+  const size_t at = below(input.size());
+  switch (below(6)) {
+    case 0:
+      input[at] = static_cast<char>(random_());
+      break;
+    case 1:  // a number where one may be
+      for (size_t i = 0; i < 4 && at / 4 * 4 + i < input.size(); ++i) {
+        input[at / 4 * 4 + i] = static_cast<char>(kNumbers[below(std::size(kNumbers))] >> 8 * i);
+      }
+      break;
+    case 2:
+      input.erase(at, below(20));
+      break;
+    case 3:
+      input.insert(at, input.substr(below(input.size()), below(40)));
+      break;
+    case 4:
+      input.insert(at, other.substr(below(other.size()), below(40)));
+      break;
+    default:
+      input[at] = "[]{}\",:0-.eE"[below(12)];
+      break;
+  }
+}
+
+int run(const std::string &input) {
+  return LLVMFuzzerTestOneInput(reinterpret_cast<const uint8_t *>(input.data()), input.size());
+}
+
+}  // namespace
+
+int main(int argc, char **argv) {
+  const std::vector<std::string> seeds = fuzzSeeds();
+  if (argc == 3) {
+    for (size_t i = 0; i < seeds.size(); ++i) std::ofstream(argv[2] + ("/seed" + std::to_string(i))) << seeds[i];
+    return 0;
+  }
+  for (const std::string &seed : seeds) run(seed);
+  for (int runs = argc == 2 ? atoi(argv[1]) : 10000; runs > 0; --runs) {
+    std::string input = seeds[below(seeds.size())];
+    for (size_t count = 1 + below(4); count > 0 && !input.empty(); --count) mutate(input, seeds[below(seeds.size())]);
+    run(input);
+  }
+  return 0;
+}
