@@ -12,6 +12,7 @@
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "graph/include/inner/core/Workspace.h"
 #include "graph/src/utils/Datatype.h"
 #include "graph/src/utils/File.h"
 
@@ -220,6 +221,41 @@ int32_t load_bin(const std::string &path, void *data, uint64_t size) {
     return -1;
   }
   return fread(data, 1, size, fp.get()) == size ? 0 : -1;
+}
+
+namespace {
+
+// Hands each blob's buffer to a function, with the name of its file.
+template <class Use>
+int32_t eachBuffer(const std::vector<std::string> &blob_names, CWorkspace &workspace, Use use) {
+  for (size_t i = 0; i < blob_names.size(); ++i) {
+    kepo_matrix_t matrix = nullptr;
+    const int32_t s32Ret = workspace.get_buffer_matrix(blob_names[i], "", matrix);
+    GRV_CHECK(s32Ret == 0);
+    kepo_buffer_t buffer = KEPO_Matrix_GetBuffer(matrix);
+    const std::string file = int_to_string(static_cast<int64_t>(i)) + "_" + fileNamePart(blob_names[i]) + ".bin";
+    if (use(file, buffer) != 0) return -1;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int32_t dump_file(const std::vector<std::string> &blob_names, CWorkspace &workspace) {
+  return eachBuffer(blob_names, workspace, [](const std::string &file, kepo_buffer_t buffer) {
+    const void *const pData = yra::openBuffer(buffer, yra::Access::read);
+    GRV_CHECK_NOT_NULL(pData);
+    return dump_bin(file, pData, KEPO_Buffer_Size(buffer));
+  });
+}
+
+int32_t load_file(const std::vector<std::string> &blob_names, CWorkspace &workspace) {
+  return eachBuffer(blob_names, workspace, [](const std::string &file, kepo_buffer_t buffer) {
+    void *const pData = yra::openBuffer(buffer, yra::Access::write);
+    GRV_CHECK_NOT_NULL(pData);
+    load_bin(file, pData, KEPO_Buffer_Size(buffer));  // a blob without a file keeps its content
+    return 0;
+  });
 }
 
 int32_t dump_float_txt(const std::string &path, const float *values, int32_t bytes) {

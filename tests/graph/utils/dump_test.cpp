@@ -7,6 +7,8 @@
 
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "graph/include/inner/core/Workspace.h"
+#include "graph/include/kepo_grv.h"
 #include "graph/src/utils/Dump.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/data_types.h"
@@ -118,6 +120,23 @@ TEST_F(Dumps, BinaryFiles) {
   EXPECT_EQ(load_bin(prefix_, back.data(), 8), 0);
   EXPECT_EQ(back, "12345678x");
   EXPECT_EQ(dump_bin("/nowhere/file", text.data(), 8), -1);
+}
+
+TEST_F(Dumps, Workspaces) {
+  std::vector<uint8_t> bytes = {1, 2, 3, 4};
+  const Matrix m = matrix({4}, KEPO_MATRIX_8U, bytes);
+  kepo_ctx_t context = nullptr;
+  ASSERT_EQ(KEPO_GRV_Ctx_CreateDefault(&context), 0);
+  CWorkspace workspace("dumps", context);
+  ASSERT_EQ(workspace.init_buffer("a/b"), 0);
+  EXPECT_EQ(dump_file({"a/b"}, workspace), -1);
+  ASSERT_EQ(workspace.set_buffer_matrix("a/b", "node", m.get()), 0);
+  EXPECT_EQ(dump_file({"a/b"}, workspace), 0);
+  std::fill(bytes.begin(), bytes.end(), 0);
+  EXPECT_EQ(load_file({"a/b"}, workspace), 0);
+  EXPECT_EQ(bytes, (std::vector<uint8_t>{1, 2, 3, 4}));
+  EXPECT_EQ(remove("0_a_b.bin"), 0);
+  EXPECT_EQ(KEPO_GRV_Ctx_Destroy(context), 0);
 }
 
 TEST_F(Dumps, Profiles) {
