@@ -20,7 +20,6 @@ class RegisterNode : public testing::Test {
  protected:
   RegisterNode() {
     EXPECT_EQ(KEPO_GRV_Ctx_CreateDefault(&context_), 0);
-    renewWorkspace();
     TestNode::takeCalls();
   }
   ~RegisterNode() override {
@@ -31,11 +30,6 @@ class RegisterNode : public testing::Test {
     EXPECT_EQ(TestNode::alive, 0);
   }
 
-  void renewWorkspace() {
-    workspace_.emplace("nodes", context_);
-    for (const char *const blob : {"a", "b", "c"}) workspace_->init_buffer(blob);
-  }
-
   // Of a node that makes c of a and b.
   void define(const std::string &param, graph_register_node_param_t kind = TestNode::kind()) {
     json_.Parse((R"({"name": "n", "type": "Register", "bottom": ["a", "b"], "top": ["c"], "param": {)" + param +
@@ -44,7 +38,10 @@ class RegisterNode : public testing::Test {
     definition_.emplace(json_, RegisterMap{{"sum", kind}});
     ASSERT_EQ(definition_->m_error_code, 0);
   }
+  // In a workspace of its own, as for another engine.
   std::unique_ptr<INode> construct() {
+    workspace_.emplace("nodes", context_);
+    for (const char *const blob : {"a", "b", "c"}) workspace_->init_buffer(blob);
     std::unique_ptr<INode> node = ConstructNode(&*definition_, nullptr, context_, &*workspace_);
     if (node) node->m_batch_size = 2;
     return node;
@@ -114,7 +111,6 @@ TEST_F(RegisterNode, WorksForOneEngineAfterTheOther) {
     EXPECT_EQ(node->create(), 0);
     EXPECT_EQ(node->m_created, 1);
     EXPECT_EQ(node->run(), 0);
-    renewWorkspace();
   }
   EXPECT_EQ(TestNode::alive, 0);
 }
@@ -167,7 +163,6 @@ TEST_F(RegisterNode, ChangedInputs) {
   }
   EXPECT_NE(log_.take().find("not support alg_type:softmax\n"), std::string::npos);
 
-  renewWorkspace();
   define(R"("alg_type": "matmul_with_yoloseg", )");
   const std::unique_ptr<INode> node = construct();
   produce("a", 1);
@@ -183,7 +178,7 @@ TEST_F(RegisterNode, KindsThatNeverRun) {
                               NodeTypeConstants, NodeTypeInvaild}) {
     INodeDef definition(type, "n", {}, {});
     log_.take();
-    EXPECT_EQ(ConstructNode(&definition, nullptr, context_, &*workspace_), nullptr);
+    EXPECT_EQ(ConstructNode(&definition, nullptr, nullptr, nullptr), nullptr);
     EXPECT_NE(log_.take().find("Unsupported node type:" + std::to_string(type) + "\n"), std::string::npos);
   }
 }
