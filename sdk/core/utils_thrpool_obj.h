@@ -1,0 +1,120 @@
+// The record behind a pool's handle, for the thread pool's own sources.
+#pragma once
+
+#include <sched.h>
+
+#include <atomic>
+
+#include "sdk/core/heap.h"
+#include "sdk/core/module.h"
+#include "sdk/core/osa_thr.h"
+#include "sdk/core/sync.h"
+#include "sdk/core/utils_thrpool.h"
+
+namespace yra {
+
+struct PoolLane;
+
+struct PoolJob : zqyra_utils_thrpool_job_s {
+  PoolLane *home;       // where it returns, whichever pool has run it
+  PoolJob *behind;      // in a queue or among the free ones
+  PoolJob *lastOfRank;  // of the first job of each rank in a queue
+  uint32_t rank;
+  char text[128];  // the name: a job's owner may go when the job has done its work, before the worker is through
+};
+
+// The highest rank first, equal ones in the order in which they came. Costs as many steps as ranks are in use.
+class PoolQueue {
+ public:
+  void push(PoolJob *job);
+  PoolJob *pop();
+
+ private:
+  PoolJob *first_ = nullptr;
+};
+
+// The jobs and job records of one CPU, or of any.
+struct PoolLane {
+  zqyra_utils_thrpool_s *pool = nullptr;
+  PoolQueue queue;
+  PoolJob *freeJobs = nullptr;
+  uint32_t free = 0;
+  uint32_t records = 0;
+  uint32_t wanted = 0;  // scratch of fits()
+  uint32_t workers = 0;
+  uint32_t asleep = 0;  // workers that nobody has woken yet
+  Condition work;
+};
+
+struct PoolWorker {
+  zqyra_utils_thrpool_s *pool;
+  uint32_t index;
+  uint32_t cpu;
+  zqyra_osa_thr_obj_s *thread;
+  uint32_t pid;
+  uint32_t tid;
+  uint32_t jobsDone;
+  const PoolJob *job;  // null: idle
+  uint64_t startMs;    // of the last job
+  uint64_t endMs;
+};
+
+constexpr uint32_t kMaxPoolCpus = 16;
+
+}  // namespace yra
+
+struct zqyra_utils_thrpool_s : yra::ModuleObject {
+  uint32_t workersPerCpu = 0;
+  uint32_t boundFrom = 0;  // the first worker of a CPU's own
+  uint32_t workerCount = 0;
+  bool priorityQueues = false;
+
+  // Guards all below.
+  yra::Mutex lock;
+  yra::PoolLane lanes[1 + yra::kMaxPoolCpus];  // the first one is for any CPU
+  yra::HeapArray<yra::PoolJob> jobs;
+  yra::HeapArray<yra::PoolWorker> workers;
+  uint32_t created = 0;  // workers that have a thread
+  uint32_t started = 0;  // of these, the ones in their loop
+  uint32_t busy = 0;
+  uint32_t pending = 0;      // jobs queued or running
+  bool wantRecords = false;  // somebody waits for one
+  bool growing = false;      // workers are being made
+  bool closing = false;
+  yra::Condition freed, idle, changed;
+
+  // Why the record must stay: its owner, every job record that is not at home, and every thread that waits.
+  uint32_t holders = 1;
+};
+
+namespace yra {
+
+extern Module<zqyra_utils_thrpool_s> thrPoolModule;
+extern std::atomic<bool> latePoolBinding;  // new pools start without the workers of each CPU
+
+// Holds a pool's lock. The last one to leave a deleted pool frees it.
+class PoolLock {
+ public:
+  explicit PoolLock(zqyra_utils_thrpool_s *pool) : pool_(pool) { pool_->lock.lock(); }
+  ~PoolLock() {
+    const bool last = pool_->holders == 0;
+    pool_->lock.unlock();
+    if (last) heapDelete(pool_);
+  }
+  PoolLock(const PoolLock &) = delete;
+  PoolLock &operator=(const PoolLock &) = delete;
+
+ private:
+  zqyra_utils_thrpool_s *const pool_;
+};
+
+// Makes the pool's workers up to this number and returns when all have started. -1: a thread could not be made.
+int startPoolWorkers(zqyra_utils_thrpool_s *pool, uint32_t until, uint32_t policy, uint32_t priority, Where where);
+
+// Of real-time scheduling, for threads whose owner names none.
+inline uint32_t middlePriority() {
+  const int lowest = sched_get_priority_min(SCHED_RR);
+  return lowest + (sched_get_priority_max(SCHED_RR) - lowest) / 2;
+}
+
+}  // namespace yra
