@@ -1,0 +1,140 @@
+#include "sdk/core/utils_log.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "sdk/core/osa_mutex.h"
+#include "tests/support/log_capture.h"
+
+namespace {
+
+void setMask(uint32_t mask) {
+  const zqyra_utils_log_ctrl_s ctrl{ZQYRA_LOG_CTRL_MASK, &mask};
+  EXPECT_EQ(ZQYRA_SDK_Utils_Log2File_init(&ctrl), 0);
+}
+
+// Log output in a folder of its own, and standard output caught by GoogleTest.
+class LogFile : public testing::Test {
+ protected:
+  void SetUp() override {
+    char pattern[] = "/tmp/yra_log_XXXXXX";
+    folder_ = std::string(mkdtemp(pattern)) + "/";
+    ASSERT_EQ(ZQYRA_SDK_Osa_MutexInit(), 0);
+    ASSERT_EQ(ZQYRA_SDK_Utils_LogInit(), 0);
+    testing::internal::CaptureStdout();
+  }
+  void TearDown() override {
+    ZQYRA_SDK_Utils_LogInit();
+    ZQYRA_SDK_Utils_LogDeInit();
+    testing::internal::GetCapturedStdout();
+    ZQYRA_SDK_Osa_MutexDeInit();
+    std::filesystem::remove_all(folder_);
+  }
+
+  int toFile(uint32_t maxSize, uint32_t policy) {
+    zqyra_utils_log_file_prm_s file{};
+    file.mode = 1;
+    snprintf(file.path, sizeof file.path, "%s", folder_.c_str());
+    file.maxSize = maxSize;
+    file.fullPolicy = policy;
+    const zqyra_utils_log_ctrl_s ctrl{ZQYRA_LOG_CTRL_OUTPUT, &file};
+    return ZQYRA_SDK_Utils_Log2File_init(&ctrl);
+  }
+
+  std::string content() const {
+    std::ifstream in(folder_ + "libYraSdk.txt");
+    std::stringstream text;
+    text << in.rdbuf();
+    return text.str();
+  }
+
+  static int log(const std::string &text) { return ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 0, "%s", text.c_str()); }
+
+  std::string folder_;
+};
+
+TEST(Log, MaskAndColoursOfTheConsole) {
+  testing::internal::CaptureStdout();
+  setMask(0x1);
+  ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 0, "hidden");
+  ZQYRA_SDK_Utils_Log(ZQYRA_LOG_ERROR, 1, "red");
+  ZQYRA_SDK_Utils_Log(ZQYRA_LOG_ERROR, 10, "plain");
+  setMask(0xF);
+  fflush(stdout);
+  EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 200),
+            "\033[m[zqyra_utils] Change mask from 0xf to 0x1\n\033[m"
+            "\033[0;32;31mred\033[m"
+            "plain\033[m");
+}
+
+int writerThatLogs(uint32_t, uint32_t, const char *, va_list) {
+  LOG_ERR("log write callback function calls failed\n");
+  return 7;
+}
+
+TEST(Log, AWriterThatLogsDoesNotCallItself) {
+  testing::internal::CaptureStdout();
+  const zqyra_utils_log_write_fn writer = writerThatLogs;
+  ASSERT_EQ(ZQYRA_SDK_Utils_LogRegister(&writer), 0);
+  EXPECT_EQ(LOG_INFO("once\n"), 7);
+  ZQYRA_SDK_Utils_LogRestoreWriter();
+  fflush(stdout);
+  const std::string out = testing::internal::GetCapturedStdout();
+  EXPECT_NE(out.find("(writerThatLogs|"), std::string::npos) << out;
+
+  LogCapture log;
+  const zqyra_utils_log_write_fn none = nullptr;
+  EXPECT_EQ(ZQYRA_SDK_Utils_LogRegister(&none), -1);
+  EXPECT_TRUE(log.has("(ZQYRA_SDK_Utils_LogRegister|")) << "the writer before stays";
+}
+
+TEST_F(LogFile, StampsCutsAndStartsAnew) {
+  ASSERT_EQ(toFile(0, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
+  EXPECT_EQ(ZQYRA_SDK_Utils_LogGetState()->maxSize, 524288u);
+  EXPECT_EQ(log(std::string(3000, 'x')), 0);
+  const std::string text = content();
+  const size_t message = text.find('x');
+  EXPECT_EQ(text.size() - message, 2047u);
+  int field[6];
+  EXPECT_EQ(sscanf(text.c_str(), " %d/%d/%d %d:%d:%d ", &field[0], &field[1], &field[2], &field[3], &field[4], &field[5]),
+            6);
+
+  ASSERT_EQ(toFile(0, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
+  EXPECT_EQ(content(), "");
+}
+
+TEST_F(LogFile, FullFileGoesBackToTheConsole) {
+  ASSERT_EQ(toFile(60, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
+  EXPECT_EQ(log("first\n"), 0);
+  const std::string before = content();
+  EXPECT_EQ(log(std::string(60, 'x')), -1);
+  EXPECT_EQ(content(), before);
+  EXPECT_EQ(log("on the console\n"), 0);
+  EXPECT_EQ(content(), before);
+}
+
+TEST_F(LogFile, FullFileIsWrittenAgainFromItsHead) {
+  ASSERT_EQ(toFile(100, ZQYRA_LOG_FULL_WRAP), 0);
+  EXPECT_EQ(log(std::string(60, 'a')), 0);
+  const size_t size = content().size();
+  EXPECT_EQ(log(std::string(50, 'b')), 0);
+  const std::string text = content();
+  EXPECT_EQ(text.size(), size);
+  EXPECT_LT(text.find('b'), text.find('a'));
+}
+
+TEST_F(LogFile, RefusesAnUnknownPolicyAndAMissingFolder) {
+  EXPECT_EQ(toFile(0, 2), -1);
+  folder_ += "missing/";
+  EXPECT_EQ(toFile(0, ZQYRA_LOG_FULL_WRAP), -1);
+  EXPECT_EQ(log("nowhere to go"), -1);
+  folder_.resize(folder_.size() - 8);
+}
+
+}  // namespace
