@@ -64,9 +64,9 @@ int ZQYRA_SDK_Utils_Debug(zqyra_sdk_debug_prm_s *request) {
     case ZQYRA_SDK_UTILS_RBTREE:
       return ZQYRA_SDK_Utils_RbTreeDebug(static_cast<zqyra_utils_rbtree_s *>(object), request);
     case ZQYRA_SDK_UTILS_ARENA:
-      return ZQYRA_SDK_Utils_ArenaDebug(static_cast<zqyra_utils_arena_s *>(object), request);
+      return ZQYRA_SDK_Utils_Arena_Debug(static_cast<zqyra_utils_arena_s *>(object), request);
     case ZQYRA_SDK_UTILS_ARENAPOOL:
-      return ZQYRA_SDK_Utils_ArenaPoolDebug(static_cast<zqyra_utils_arenapool_s *>(object), request);
+      return ZQYRA_SDK_Utils_ArenaPool_Debug(static_cast<zqyra_utils_arenapool_s *>(object), request);
     default:
       LOG_ERR("Invalid Utils module:%d\n", request->subModule);
       return -1;
