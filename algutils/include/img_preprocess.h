@@ -45,8 +45,6 @@ enum : uint32_t {
 
 enum : int32_t { ZQYRA_RESIZE_MODE_BILINEAR = 0, ZQYRA_RESIZE_MODE_AREA = 1 };
 
-enum : uint32_t { ZQYRA_CSC_MODE_NUM = 4 };  // modes 0 to 3 of zqyra_image_resize_param_tag
-
 // Converts a region of width x height pixels. Planes begin at the region's first pixel; those that a colour space lacks
 // are not looked at. The record tells the csc mode; a mode that the conversion lacks is logged, and answers 0 too.
 typedef int (*cvt_cs_func)(const uint8_t *const src[3], const uint32_t srcStrides[3], uint8_t *const dst[3],

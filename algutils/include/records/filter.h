@@ -168,8 +168,6 @@ struct zqyra_alg_utils_clip_rectangle_param_tag {
 };
 static_assert(sizeof(zqyra_alg_utils_clip_rectangle_param_tag) == 32);
 
-enum : int32_t { ZQYRA_CSC_MODE_NUM = 4 };
-
 enum : int32_t {
   ZQYRA_ALG_UTILS_CVT_COLOR_RGB2LAB = 0,
   ZQYRA_ALG_UTILS_CVT_COLOR_BGR2LAB = 1,

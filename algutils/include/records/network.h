@@ -5,6 +5,8 @@
 
 #include "algutils/include/records/common.h"
 
+enum : int32_t { ZQYRA_CSC_MODE_NUM = 4 };
+
 // How pictures are resized and converted.
 struct zqyra_image_resize_param_tag {
   uint32_t size;            // 128

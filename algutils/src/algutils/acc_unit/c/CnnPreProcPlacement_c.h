@@ -30,3 +30,19 @@ int set_dst_fill_flag(const kepo_image_t *images, const CNNPreProcessParam *para
 int allImagesShareBuffers(const kepo_image_t *images, int32_t count);
 
 }  // extern "C"
+
+namespace yra {
+
+// The rectangles of a call, by its dst_rect_flag. Null: there are none.
+struct InputRects {
+  const KEPO_Rect_t *src;
+  const KEPO_Rect_t *dst;
+
+  InputRects(const KEPO_Rect_t *rects, uint32_t num, uint32_t flag)
+      : src(flag == 1 ? nullptr : rects),
+        dst(flag == 1            ? rects
+            : flag == 2 && rects ? rects + num
+                                 : nullptr) {}
+};
+
+}  // namespace yra

@@ -29,18 +29,6 @@ struct Fill {
   }
 };
 
-// The rectangles of a call, by its dst_rect_flag. Null: there are none.
-struct Rects {
-  const KEPO_Rect_t *src;
-  const KEPO_Rect_t *dst;
-
-  Rects(const KEPO_Rect_t *rects, uint32_t num, uint32_t flag)
-      : src(flag == 1 ? nullptr : rects),
-        dst(flag == 1            ? rects
-            : flag == 2 && rects ? rects + num
-                                 : nullptr) {}
-};
-
 bool isSupported(const kepo_image_t *images, uint32_t num, kepo_matrix_t input, const CNNPreProcessParam &param,
                  const zqyra_alg_utils_cnnpre_param_tag &ctrl) {
   constexpr uint32_t drawNothing = 2;
@@ -106,7 +94,7 @@ int AlgUtilsACCUnit_NVT_NUE2::CnnPreProcess(const kepo_image_t *src_image, KEPO_
   auto *const input = static_cast<kepo_matrix_t>(dst);
   if (!isSupported(src_image, src_num, input, *param, *ctrl)) return -1;
   const Fill fill(*param);
-  const Rects rects(rect, src_num, ctrl->dst_rect_flag);
+  const yra::InputRects rects(rect, src_num, ctrl->dst_rect_flag);
   const bool isGray = ctrl->dst_cs == KEPO_YRA_COLORSPACE_Y;
   auto *const from = reinterpret_cast<zqyra_pic_tag *>(update_vector_buffer(2 * sizeof(zqyra_pic_tag) * src_num));
   auto *const to = from + src_num;

@@ -1,0 +1,56 @@
+// The last step towards a network's input: 8-bit samples become its elements. All units take it with these functions.
+#pragma once
+
+#include <cstddef>
+
+#include "algutils/include/kepo_types.h"
+#include "algutils/include/records/network.h"
+#include "sdk/core/utils_log.h"
+
+extern "C" {
+
+// Three of each, in the order of the channels of dst_cs, a KEPO_YRA_COLORSPACE_*. -2: the modes ask for values that are
+// null.
+int get_mean_and_scale(float mean[3], float scale[3], const CNNPreProcessParam *param, int32_t dst_cs);
+
+// Whole batches, (N, C, H, W) or (N, C, D, H, W), of so many images: (x - mean) * scale of every sample. 0; -2: values
+// are null, or the colour space is none of Y, RGB, BGR, RGBP and BGRP; -1: a matrix cannot be accessed. Nothing was
+// written then.
+int subMeanAndNormalizeU8toF32(kepo_matrix_t src, kepo_matrix_t dst, uint32_t src_num, const CNNPreProcessParam *param,
+                               uint32_t dst_cs);
+// With 12 fraction bits, which the dest_data_type of the parameters tells, too.
+int subMeanAndNormalizeU8toS32(kepo_matrix_t src, kepo_matrix_t dst, uint32_t src_num, const CNNPreProcessParam *param,
+                               uint32_t dst_cs);
+// With the scale and bias of src, which may be dst.
+int subMeanAndNormalizeAndQuantizeU8toU8(kepo_matrix_t src, kepo_matrix_t dst, uint32_t src_num,
+                                         const CNNPreProcessParam *param, uint32_t dst_cs);
+
+}  // extern "C"
+
+namespace yra {
+
+// Makes elements of one type from the samples of pictures of one colour space.
+class InputElements {
+ public:
+  // The type is the input's. 0; -2 as above, an unsupported colour space logged in the caller's name; -1: no such
+  // elements.
+  int init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type);
+  // (x - mean) * scale becomes (x - mean) * scale * factor + bias.
+  void quantise(float factor, float bias);
+
+  size_t size() const { return size_; }
+  // The elements' picture has the size that counts; its planes hold elements in place of samples.
+  void write(const zqyra_pic_tag &samples, const zqyra_pic_tag &elements) const;
+
+ private:
+  using RowFunction = void (*)(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means,
+                               const float *scales);
+
+  float mean_[3];
+  float scale_[3];
+  size_t size_ = 0;
+  int planes_ = 0;
+  RowFunction row_ = nullptr;
+};
+
+}  // namespace yra
