@@ -79,3 +79,9 @@ int badParameter(const char *module, const char *file, Where where, const char *
   do {                                                          \
     if (!(condition)) return ALG_BAD_PARAMETER_AT(where, text); \
   } while (0)
+// Checks in a function of their own, which answers 0 or the status of the call.
+#define ALG_CHECK_STATUS(check)       \
+  do {                                \
+    const int checked = (check);      \
+    if (checked != 0) return checked; \
+  } while (0)

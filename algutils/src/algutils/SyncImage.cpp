@@ -132,13 +132,13 @@ int ZQYRA_ALG_SyncImage_Create(kepo_image_t *sync_image, int width, int height, 
   ALG_CHECK_TEXT((type & ~15) == 0, "(type & ZQYRA_ALG_SYNCMAT_TYPE_MASK) == type");
   ALG_CHECK(SyncMatrix::element_size(type) > 0);
   ALG_CHECK(num_matrix >= 0 && num_matrix <= SyncImage::max_matrix);
-  if (color_space != 188) CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::size, color_space, width, height));
+  if (color_space != 188) ALG_CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::size, color_space, width, height));
 
   const yra::ImageShape shape{width, height, static_cast<uint32_t>(color_space), static_cast<uint32_t>(type)};
   if (!sync_matrix || num_matrix == 0) return yra::createWithOwnPlanes(YRA_HERE, sync_image, shape, num_matrix, {});
-  CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, sync_matrix, num_matrix));
+  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, sync_matrix, num_matrix));
   ALG_CHECK_TEXT(takesPlanes(color_space), "0");
-  CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, sync_matrix, num_matrix));
+  ALG_CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, sync_matrix, num_matrix));
   return yra::createImage(sync_image, shape, sync_matrix, num_matrix, owned != 0);
 }
 

@@ -181,11 +181,11 @@ int ZQYRA_ALG_SyncMatrix_Create2(kepo_matrix_t *sync_matrix, int32_t ndims, cons
   *sync_matrix = nullptr;
   ALG_CHECK_TEXT(sizes != nullptr, "sizes != NULL");
   ALG_CHECK(SyncMatrix::element_size(type) > 0);
-  CHECK_STATUS(yra::checkFlag(YRA_HERE, flag));
+  ALG_CHECK_STATUS(yra::checkFlag(YRA_HERE, flag));
   ALG_CHECK(1 <= ndims && ndims <= SyncMatrix::max_dim);
   for (int i = 0; i < ndims; ++i) ALG_CHECK(sizes[i] > 0);
-  CHECK_STATUS(yra::checkAddresses(YRA_HERE, ptr, ptr_HW, flag));
-  if (steps) CHECK_STATUS(yra::checkFallingSteps(YRA_HERE, ndims, sizes, steps, type));
+  ALG_CHECK_STATUS(yra::checkAddresses(YRA_HERE, ptr, ptr_HW, flag));
+  if (steps) ALG_CHECK_STATUS(yra::checkFallingSteps(YRA_HERE, ndims, sizes, steps, type));
   return yra::createMatrix(YRA_HERE, sync_matrix, MatrixLayout::make(ndims, sizes, steps, type), ptr, ptr_HW, flag);
 }
 

@@ -1,23 +1,13 @@
 // The entry point of a network's input.
-#include <algorithm>
-
+#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entry.h"
 
 // In the entry point's name. The log shows the condition as it is written here.
 #define CHECK(condition) ALG_CHECK_AT(where, condition, #condition)
-#define CHECK_STATUS(call)                 \
-  do {                                     \
-    if (const int status = call) return status; \
-  } while (0)
 
 namespace {
 
 using yra::Where;
-
-bool isYuv420(uint32_t colorSpace) {
-  return colorSpace == KEPO_YRA_COLORSPACE_YUV420 || colorSpace == KEPO_YRA_COLORSPACE_YUV420SP ||
-         colorSpace == KEPO_YRA_COLORSPACE_YUV420SP_VU;
-}
 
 int checkFlags(Where where, const KEPO_Rect_t *rect, const CNNPreProcessParam *param,
                const zqyra_alg_utils_cnnpre_param_tag *ctrl) {
@@ -54,7 +44,8 @@ int checkMatrix(Where where, kepo_matrix_t dst, uint32_t src_num) {
   CHECK(KEPO_Matrix_Ndims(dst) == 4 || KEPO_Matrix_Ndims(dst) == 5);
   if (KEPO_Matrix_Ndims(dst) == 5) {
     CHECK((src_num % KEPO_Matrix_Size(dst, 2)) == 0);
-    CHECK(KEPO_Matrix_Size(dst, 0) * KEPO_Matrix_Size(dst, 2) >= (int)src_num);
+    ALG_CHECK_AT(where, int64_t{KEPO_Matrix_Size(dst, 0)} * KEPO_Matrix_Size(dst, 2) >= src_num,
+                 "KEPO_Matrix_Size(dst, 0) * KEPO_Matrix_Size(dst, 2) >= (int)src_num");
   } else {
     CHECK(KEPO_Matrix_Size(dst, 0) >= (int)src_num);
   }
@@ -96,7 +87,7 @@ int checkYuvPlanes(Where where, const kepo_matrix_t *mat_array, const zqyra_alg_
 int checkYuvStack(Where where, kepo_matrix_t dst) {
   CHECK(KEPO_Matrix_Size(dst, 1) == 1);
   CHECK(KEPO_Matrix_Size(dst, 3) % 2 == 0);
-  const int dst_height15 = KEPO_Matrix_Size(dst, KEPO_Matrix_Ndims(dst) - 2), dst_height = dst_height15 * 2 / 3;
+  const int64_t dst_height15 = KEPO_Matrix_Size(dst, KEPO_Matrix_Ndims(dst) - 2), dst_height = dst_height15 * 2 / 3;
   CHECK((dst_height * 3 / 2) == dst_height15 && dst_height % 2 == 0);
   return 0;
 }
@@ -178,27 +169,28 @@ int ZQYRA_ALG_Utils_CnnPreProcess(void *handle, const kepo_image_t *src_image, K
   ALG_CHECK(ctrl != NULL);
   const Where where = YRA_HERE;
   const uint32_t rects = ctrl->dst_rect_flag;
-  CHECK_STATUS(checkFlags(where, rect, param, ctrl));
-  CHECK_STATUS(checkSources(where, src_image, src_num, rects == 1 ? nullptr : rect));
+  ALG_CHECK_STATUS(checkFlags(where, rect, param, ctrl));
+  ALG_CHECK_STATUS(checkSources(where, src_image, src_num, rects == 1 ? nullptr : rect));
 
   const bool isList = ctrl->dst_matrix_num != 0;
   const auto single = isList ? nullptr : static_cast<kepo_matrix_t>(dst);
   const auto *const list = isList ? static_cast<const kepo_matrix_t *>(dst) : &single;
-  CHECK_STATUS(isList ? checkMatrices(where, list, ctrl->dst_matrix_num, src_num) : checkMatrix(where, single, src_num));
+  ALG_CHECK_STATUS(isList ? checkMatrices(where, list, ctrl->dst_matrix_num, src_num)
+                          : checkMatrix(where, single, src_num));
   const KEPO_Rect_t *const places = rects == 0 ? nullptr : rects == 1 ? rect : rect + src_num;
-  if (places) CHECK_STATUS(checkRects(where, places, src_num));
+  if (places) ALG_CHECK_STATUS(checkRects(where, places, src_num));
 
-  const bool isYuv = isYuv420(ctrl->dst_cs);
+  const bool isYuv = yra::isYuv420(ctrl->dst_cs);
   const uint32_t type = KEPO_Matrix_Type(list[0]);
-  if (isYuv) CHECK_STATUS(isList ? checkYuvPlanes(where, list, ctrl) : checkYuvStack(where, single));
-  CHECK_STATUS(checkLayout(where, single, ctrl->dst_cs, type));
+  if (isYuv) ALG_CHECK_STATUS(isList ? checkYuvPlanes(where, list, ctrl) : checkYuvStack(where, single));
+  ALG_CHECK_STATUS(checkLayout(where, single, ctrl->dst_cs, type));
   ALG_CHECK(ctrl->dst_matrix_num <= 3);
   if (places) {
     const int last = KEPO_Matrix_Ndims(list[0]) - 1, rows = KEPO_Matrix_Size(list[0], last - 1);
-    CHECK_STATUS(checkPlaces(where, places, src_num, KEPO_Matrix_Size(list[0], last),
-                             isYuv && !isList ? rows / 3 * 2 : rows));
+    ALG_CHECK_STATUS(
+        checkPlaces(where, places, src_num, KEPO_Matrix_Size(list[0], last), isYuv && !isList ? rows / 3 * 2 : rows));
   }
-  CHECK_STATUS(checkElements(where, param, ctrl, type));
+  ALG_CHECK_STATUS(checkElements(where, param, ctrl, type));
   ALG_CHECK(ctrl->disable_roi == 0 || ctrl->disable_roi == 1);
   ALG_CHECK_RESERVED(ctrl);
   return algutils::run(handle, &AlgUtilsPlatform::CnnPreProcess, src_image, rect, src_num, dst, param, ctrl);

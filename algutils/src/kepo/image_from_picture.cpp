@@ -13,7 +13,7 @@ int readPlanes(Where where, const zqyra_pic_tag &picture, yra::PicturePlanes &pl
     ALG_LOG_ERR_AT(where, "unknown color_space = %d\n", color_space);
     return -1;
   }
-  CHECK_STATUS(planes.read(where, picture));
+  ALG_CHECK_STATUS(planes.read(where, picture));
   return planes.checkAddresses(where, color_space);
 }
 
@@ -24,11 +24,11 @@ yra::ImageShape shapeOf(const zqyra_image_info_tag &info) {
 
 int create(Where where, kepo_image_t *image, const zqyra_pic_tag &picture, const yra::PicturePlanes &planes,
            uint32_t flag) {
-  CHECK_STATUS(yra::checkFlag(where, flag));
+  ALG_CHECK_STATUS(yra::checkFlag(where, flag));
   std::unique_ptr<SyncMatrix> matrix[3];
   for (int i = 0; i < planes.count; ++i) {
     const yra::PicturePlane &plane = planes.plane[i];
-    CHECK_STATUS(yra::checkAddresses(where, plane.ptr, plane.ptr_HW, flag));
+    ALG_CHECK_STATUS(yra::checkAddresses(where, plane.ptr, plane.ptr_HW, flag));
     matrix[i] = SyncMatrix::create(plane.layout, plane.ptr, plane.ptr_HW, flag);
     if (!matrix[i]) return -1;
   }
@@ -50,7 +50,7 @@ bool canMove(const SyncImage &image, const yra::PicturePlanes &planes) {
 int moveTo(SyncImage &image, const zqyra_pic_tag &picture, const yra::PicturePlanes &planes) {
   for (int i = 0; i < planes.count; ++i) {
     const yra::PicturePlane &plane = planes.plane[i];
-    CHECK_STATUS(image.sync_matrix(i)->re_create(plane.layout, plane.ptr, plane.ptr_HW));
+    ALG_CHECK_STATUS(image.sync_matrix(i)->re_create(plane.layout, plane.ptr, plane.ptr_HW));
   }
   const yra::ImageShape shape = shapeOf(picture.image_info);
   image.describe(shape.width, shape.height, shape.color_space, shape.type);
@@ -69,9 +69,9 @@ int KEPO_Image_Create_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_tag *
   ALG_CHECK_TEXT(image != nullptr, "image != NULL");
   *image = nullptr;
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   yra::PicturePlanes planes;
-  CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
+  ALG_CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
   return create(YRA_HERE, image, *yra_img, planes, flag);
 }
 
@@ -79,16 +79,16 @@ int KEPO_Image_ReCreate_FromZqyraPicImg(kepo_image_t image, const zqyra_pic_tag 
   ALG_CHECK_TEXT(image != nullptr, "image != NULL");
   ALG_CHECK(KEPO_Image_Is_Valid(image));
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   const uint32_t color_space = yra_img->image_info.color_space;
   constexpr uint32_t kLast = 26;  // later codes can only be created
   if (color_space > kLast || !(yra::colorSpace(color_space).picture & yra::kFromPicture)) {
     ALG_LOG_ERR("unknown color_space = %d\n", color_space);
     return -1;
   }
-  CHECK_STATUS(checkPlaneCount(YRA_HERE, image->num_matrix(), yra::planeLayout(color_space).planes));
+  ALG_CHECK_STATUS(checkPlaneCount(YRA_HERE, image->num_matrix(), yra::planeLayout(color_space).planes));
   yra::PicturePlanes planes;
-  CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
+  ALG_CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
   if (!canMove(*image, planes)) {
     ALG_LOG_ERR("the image's planes cannot take addresses of other kinds\n");
     return -1;
@@ -101,14 +101,14 @@ int KEPO_Image_SmartCreate_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
   if (!*image) return KEPO_Image_Create_FromZqyraPicImg(image, yra_img, flag);
   ALG_CHECK_TEXT(KEPO_Image_Is_Valid(*image), "KEPO_Image_Is_Valid(image)");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   yra::PicturePlanes planes;
-  CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
+  ALG_CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
   if (canMove(**image, planes)) return moveTo(**image, *yra_img, planes);
 
   // The stream has changed to other planes or another kind of memory.
   kepo_image_t other = nullptr;
-  CHECK_STATUS(create(YRA_HERE, &other, *yra_img, planes, flag));
+  ALG_CHECK_STATUS(create(YRA_HERE, &other, *yra_img, planes, flag));
   other->set_user_data((*image)->user_data());
   delete *image;
   *image = other;

@@ -53,9 +53,9 @@ int readDescriptor(Where where, const zqvis_pic_v2_tag &picture, Component compo
 
 int readComponents(Where where, const zqvis_pic_v2_tag &picture, Component components[]) {
   const zqyra_image_info_tag &info = picture.image_info;
-  CHECK_STATUS(yra::checkPictureSize(where, info));
+  ALG_CHECK_STATUS(yra::checkPictureSize(where, info));
   if (info.color_space == ZQYRA_COLORSPACE_DESCRIBED) {
-    CHECK_STATUS(readDescriptor(where, picture, components));
+    ALG_CHECK_STATUS(readDescriptor(where, picture, components));
   } else {
     for (uint32_t i = 0; i < kComponents; ++i) {
       components[i] = {static_cast<const uint8_t *>(picture.buffer_addr1[i]), info.stride, 1, i == 1 ? 2u : 1u};
@@ -102,7 +102,7 @@ void copy(const Component &from, const yra::ImagePlane &to) {
 
 int createCopy(Where where, kepo_image_t *image, const zqvis_pic_v2_tag &picture) {
   Component components[kComponents];
-  CHECK_STATUS(readComponents(where, picture, components));
+  ALG_CHECK_STATUS(readComponents(where, picture, components));
   const auto width = static_cast<int>(picture.image_info.width), height = static_cast<int>(picture.image_info.height);
   kepo_image_t made = nullptr;
   const int status = KEPO_Image_Create(&made, width, height, KEPO_YRA_COLORSPACE_YUV444, KEPO_MATRIX_8U, nullptr, 0, 0);

@@ -80,14 +80,14 @@ class GivenPlanes {
       : where_(where), texts_(texts), image_(image), layout_(planeLayout(image.color_space)), matrix_(matrix) {}
 
   int check(int num_matrix) const {
-    CHECK_STATUS(checkPlaneCount(where_, layout_, num_matrix));
+    ALG_CHECK_STATUS(checkPlaneCount(where_, layout_, num_matrix));
     if (num_matrix == 1 && layout_.planes > 1) return checkAllInOne();
     if (texts_.interleavedCube && layout_.plane[0].channels == 4 && matrix_[0]->ndim() == 3) {
       return checkInterleavedCube();
     }
     for (int m = 0; m < num_matrix; ++m) {
       const bool chroma = m == 1 && num_matrix < layout_.planes;
-      CHECK_STATUS(chroma ? checkCube(m, 2, layout_.plane[1]) : checkPlane(m, layout_.plane[m]));
+      ALG_CHECK_STATUS(chroma ? checkCube(m, 2, layout_.plane[1]) : checkPlane(m, layout_.plane[m]));
     }
     return 0;
   }
@@ -130,7 +130,7 @@ class GivenPlanes {
   }
 
   int checkMatrix(int m, int channels, std::initializer_list<Expected> shape) const {
-    for (const Expected &expected : shape) CHECK_STATUS(checkOne(m, expected));
+    for (const Expected &expected : shape) ALG_CHECK_STATUS(checkOne(m, expected));
     if (layout_.always16U) return checkOne(m, {"type()", matrix_[m]->type(), KEPO_MATRIX_16U, texts_.type16U});
     char text[64] = "type";
     if (channels > 1) snprintf(text, sizeof text, "%s(type, %d)", texts_.maketype, channels);
@@ -206,7 +206,7 @@ int createImage(kepo_image_t *image, const ImageShape &shape, std::unique_ptr<Sy
 int createWithOwnPlanes(Where where, kepo_image_t *image, const ImageShape &shape, int num_matrix,
                         const RowSteps &steps) {
   Planes planes;
-  CHECK_STATUS(planes.addAll(where, shape, steps, num_matrix == 1));
+  ALG_CHECK_STATUS(planes.addAll(where, shape, steps, num_matrix == 1));
   return createImage(image, shape, planes.matrix, planes.count);
 }
 

@@ -18,8 +18,8 @@ int yra::checkAddresses(Where where, const void *ptr, const void *ptr_HW, uint32
 int yra::createBuffer(Where where, kepo_buffer_t *buffer, uint64_t size, void *ptr, void *ptr_HW, uint32_t flag) {
   *buffer = nullptr;
   ALG_CHECK_AT(where, size != 0, "size != 0");
-  CHECK_STATUS(checkFlag(where, flag));
-  CHECK_STATUS(checkAddresses(where, ptr, ptr_HW, flag));
+  ALG_CHECK_STATUS(checkFlag(where, flag));
+  ALG_CHECK_STATUS(checkAddresses(where, ptr, ptr_HW, flag));
   *buffer = SyncBuffer::create(size, ptr, ptr_HW, flag).release();
   return *buffer ? 0 : -1;
 }

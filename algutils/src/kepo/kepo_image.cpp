@@ -69,20 +69,20 @@ int KEPO_Image_Create(kepo_image_t *image, int width, int height, int color_spac
                       int num_matrix, int owned) {
   ALG_CHECK_TEXT(image != nullptr, "image != NULL");
   *image = nullptr;
-  CHECK_STATUS(checkSize(YRA_HERE, width, height));
-  CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
+  ALG_CHECK_STATUS(checkSize(YRA_HERE, width, height));
+  ALG_CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
   ALG_CHECK(num_matrix >= 0 && num_matrix <= SyncImage::max_matrix);
 
   uint32_t zqyra_color = KEPO_Image_Colorspace_kepo2zqyra(color_space);
   if (color_space == KEPO_YRA_COLORSPACE_Y && SyncMatrix::element_size(type) == 2)
     zqyra_color = ZQYRA_COLORSPACE_GRAY16;
-  CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::size, zqyra_color, width, height));
+  ALG_CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::size, zqyra_color, width, height));
   const yra::ImageShape shape{width, height, zqyra_color, static_cast<uint32_t>(type)};
   if (!matrix || num_matrix == 0) return yra::createWithOwnPlanes(YRA_HERE, image, shape, num_matrix, {});
 
-  CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, matrix, num_matrix));
+  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, matrix, num_matrix));
   if (yra::planeLayout(zqyra_color).planes > 0) {
-    CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, matrix, num_matrix));
+    ALG_CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, matrix, num_matrix));
   } else {
     // Nobody knows what such planes look like, so the image only keeps them.
     ALG_CHECK((zqyra_color > 100 && zqyra_color < 200) || zqyra_color == ZQYRA_COLORSPACE_GBRP);
@@ -95,11 +95,11 @@ int KEPO_Image_CreateWithStride(kepo_image_t *image, int width, int height, int 
                                 int num_matrix) {
   ALG_CHECK_TEXT(image != nullptr, "image != NULL");
   *image = nullptr;
-  CHECK_STATUS(checkSize(YRA_HERE, width, height));
+  ALG_CHECK_STATUS(checkSize(YRA_HERE, width, height));
   ALG_CHECK(stride >= width);
-  CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
+  ALG_CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
   const uint32_t zqyra_color = KEPO_Image_Colorspace_kepo2zqyra(color_space);
-  CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::sizeAndStride, zqyra_color, width, height, stride));
+  ALG_CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::sizeAndStride, zqyra_color, width, height, stride));
   const yra::ImageShape shape{width, height, zqyra_color, static_cast<uint32_t>(type)};
   return yra::createWithOwnPlanes(YRA_HERE, image, shape, num_matrix, {stride, {}});
 }
@@ -108,13 +108,13 @@ int KEPO_Image_CreateWithStrides(kepo_image_t *image, int width, int height, int
                                  const int *strides, int num_stride) {
   ALG_CHECK_TEXT(image != nullptr, "image != NULL");
   *image = nullptr;
-  CHECK_STATUS(checkSize(YRA_HERE, width, height));
-  CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
+  ALG_CHECK_STATUS(checkSize(YRA_HERE, width, height));
+  ALG_CHECK_STATUS(checkKind(YRA_HERE, color_space, type));
   ALG_CHECK_TEXT(strides && num_stride >= 1, "strides != NULL && num_stride >= 1");
   const uint32_t zqyra_color = KEPO_Image_Colorspace_kepo2zqyra(color_space);
-  CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::sizeAtOnce, zqyra_color, width, height));
+  ALG_CHECK_STATUS(yra::checkGrid(YRA_HERE, yra::GridCheck::sizeAtOnce, zqyra_color, width, height));
   ALG_CHECK(strides[0] >= width);
-  CHECK_STATUS(checkStrides(YRA_HERE, zqyra_color, width, strides, num_stride));
+  ALG_CHECK_STATUS(checkStrides(YRA_HERE, zqyra_color, width, strides, num_stride));
 
   yra::RowSteps steps;
   for (int i = 0; i < SyncImage::max_matrix; ++i) steps.align[i] = strides[std::min(i, num_stride - 1)];

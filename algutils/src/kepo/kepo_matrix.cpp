@@ -83,9 +83,9 @@ int yra::createMatrix(Where where, kepo_matrix_t *matrix, const std::optional<Ma
 int yra::createMatrix(Where where, kepo_matrix_t *matrix, int32_t rows, int32_t cols, int32_t step, uint32_t type,
                       void *ptr, void *ptr_HW, uint32_t flag) {
   *matrix = nullptr;
-  CHECK_STATUS(checkSizes(where, rows, cols, step, type));
-  CHECK_STATUS(checkFlag(where, flag));
-  CHECK_STATUS(checkAddresses(where, ptr, ptr_HW, flag));
+  ALG_CHECK_STATUS(checkSizes(where, rows, cols, step, type));
+  ALG_CHECK_STATUS(checkFlag(where, flag));
+  ALG_CHECK_STATUS(checkAddresses(where, ptr, ptr_HW, flag));
   return createMatrix(where, matrix, MatrixLayout::make(rows, cols, step, type), ptr, ptr_HW, flag);
 }
 
@@ -101,25 +101,25 @@ int KEPO_Matrix_Create2(kepo_matrix_t *matrix, int32_t ndims, const int32_t size
                         uint32_t type, void *ptr, void *ptr_HW, uint32_t flag) {
   ALG_CHECK_TEXT(matrix != nullptr, "matrix != NULL");
   *matrix = nullptr;
-  CHECK_STATUS(checkSizes(YRA_HERE, ndims, sizes, type));
-  CHECK_STATUS(yra::checkFlag(YRA_HERE, flag));
-  CHECK_STATUS(yra::checkAddresses(YRA_HERE, ptr, ptr_HW, flag));
-  CHECK_STATUS(checkSteps(YRA_HERE, ndims, sizes, steps, type, std::greater<>()));
+  ALG_CHECK_STATUS(checkSizes(YRA_HERE, ndims, sizes, type));
+  ALG_CHECK_STATUS(yra::checkFlag(YRA_HERE, flag));
+  ALG_CHECK_STATUS(yra::checkAddresses(YRA_HERE, ptr, ptr_HW, flag));
+  ALG_CHECK_STATUS(checkSteps(YRA_HERE, ndims, sizes, steps, type, std::greater<>()));
   return yra::createMatrix(YRA_HERE, matrix, MatrixLayout::make(ndims, sizes, steps, type), ptr, ptr_HW, flag);
 }
 
 int KEPO_Matrix_ReCreate(kepo_matrix_t matrix, int32_t rows, int32_t cols, int32_t step, uint32_t type, void *ptr,
                          void *ptr_HW) {
   CHECK_HANDLE(KEPO_Matrix_, matrix);
-  CHECK_STATUS(checkSizes(YRA_HERE, rows, cols, step, type));
+  ALG_CHECK_STATUS(checkSizes(YRA_HERE, rows, cols, step, type));
   return reCreate(YRA_HERE, *matrix, MatrixLayout::make(rows, cols, step, type), ptr, ptr_HW);
 }
 
 int KEPO_Matrix_ReCreate2(kepo_matrix_t matrix, int32_t ndims, const int32_t sizes[], const int32_t steps[],
                           uint32_t type, void *ptr, void *ptr_HW) {
   CHECK_HANDLE(KEPO_Matrix_, matrix);
-  CHECK_STATUS(checkSizes(YRA_HERE, ndims, sizes, type));
-  CHECK_STATUS(checkSteps(YRA_HERE, ndims, sizes, steps, type, std::greater_equal<>()));
+  ALG_CHECK_STATUS(checkSizes(YRA_HERE, ndims, sizes, type));
+  ALG_CHECK_STATUS(checkSteps(YRA_HERE, ndims, sizes, steps, type, std::greater_equal<>()));
   return reCreate(YRA_HERE, *matrix, MatrixLayout::make(ndims, sizes, steps, type), ptr, ptr_HW);
 }
 

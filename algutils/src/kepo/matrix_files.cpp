@@ -58,7 +58,7 @@ void save_matrix_info(kepo_matrix_t matrix, FILE *stream) {
 int KEPO_Matrix_SaveBinary(kepo_matrix_t mat, const char *filename) {
   ALG_CHECK(KEPO_Matrix_Is_Valid(mat));
   ALG_CHECK_TEXT(filename != nullptr, "filename != NULL");
-  CHECK_STATUS(save_matrix_bin(mat, filename));
+  ALG_CHECK_STATUS(save_matrix_bin(mat, filename));
   yra::FileName name;
   if (!yra::formatName(name, "%s.info", filename)) {
     ALG_LOG_WARN("File name is too long to generate info file.\n");

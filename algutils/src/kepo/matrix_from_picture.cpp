@@ -53,7 +53,7 @@ int readLayout(Where where, const zqyra_pic_tag &picture, MatrixLayout &whole) {
     return -1;
   }
   yra::PicturePlanes planes;
-  CHECK_STATUS(planes.read(where, picture));
+  ALG_CHECK_STATUS(planes.read(where, picture));
   whole = planes.plane[0].layout;
   if (planes.count == 1) return 0;
   if (space.layout.gridCols > 1) {
@@ -75,8 +75,8 @@ int readLayout(Where where, const zqyra_pic_tag &picture, MatrixLayout &whole) {
 int create(Where where, kepo_matrix_t *matrix, const MatrixLayout &layout, const zqyra_pic_tag &picture,
            uint32_t flag) {
   void *const ptr = picture.buffer_addr1.addr1, *const ptr_HW = picture.buffer_addr2.addr1;
-  CHECK_STATUS(yra::checkFlag(where, flag));
-  CHECK_STATUS(yra::checkAddresses(where, ptr, ptr_HW, flag));
+  ALG_CHECK_STATUS(yra::checkFlag(where, flag));
+  ALG_CHECK_STATUS(yra::checkAddresses(where, ptr, ptr_HW, flag));
   return yra::createMatrix(where, matrix, layout, ptr, ptr_HW, flag);
 }
 
@@ -86,9 +86,9 @@ int KEPO_Matrix_Create_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_pic_ta
   ALG_CHECK_TEXT(matrix != nullptr, "matrix != NULL");
   *matrix = nullptr;
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   MatrixLayout layout;
-  CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
+  ALG_CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
   return create(YRA_HERE, matrix, layout, *yra_img, flag);
 }
 
@@ -96,7 +96,7 @@ int KEPO_Matrix_ReCreate_FromZqyraPicImg(kepo_matrix_t matrix, const zqyra_pic_t
   ALG_CHECK_TEXT(matrix != nullptr, "matrix != NULL");
   ALG_CHECK(KEPO_Matrix_Is_Valid(matrix));
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   const uint32_t color_space = yra_img->image_info.color_space;
   const yra::PlaneLayout &planes = yra::planeLayout(color_space);
   if (planes.planes > 1 && planes.makes == yra::kStacked) {
@@ -104,7 +104,7 @@ int KEPO_Matrix_ReCreate_FromZqyraPicImg(kepo_matrix_t matrix, const zqyra_pic_t
     return -1;
   }
   MatrixLayout layout;
-  CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
+  ALG_CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
   return matrix->re_create(layout, yra_img->buffer_addr1.addr1, yra_img->buffer_addr2.addr1);
 }
 
@@ -113,14 +113,14 @@ int KEPO_Matrix_SmartCreate_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_p
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
   if (!*matrix) return KEPO_Matrix_Create_FromZqyraPicImg(matrix, yra_img, flag);
   ALG_CHECK_TEXT(KEPO_Matrix_Is_Valid(*matrix), "KEPO_Matrix_Is_Valid(matrix)");
-  CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
+  ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   MatrixLayout layout;
-  CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
+  ALG_CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
   void *const ptr = yra_img->buffer_addr1.addr1, *const ptr_HW = yra_img->buffer_addr2.addr1;
   if ((*matrix)->buffer().can_take(ptr, ptr_HW)) return (*matrix)->re_create(layout, ptr, ptr_HW);
 
   kepo_matrix_t other = nullptr;
-  CHECK_STATUS(create(YRA_HERE, &other, layout, *yra_img, flag));
+  ALG_CHECK_STATUS(create(YRA_HERE, &other, layout, *yra_img, flag));
   other->set_user_data((*matrix)->user_data());
   other->set_scale_and_bias((*matrix)->scale(), (*matrix)->bias());
   delete *matrix;

@@ -78,7 +78,7 @@ int checkFurther(Where where, const yra::PlaneLayout &layout, const Batch &batch
     CHECK(rows >= height / shape.rowDivisor);
     CHECK(cols >= width / shape.colDivisor * shape.channels);
     CHECK(matrix.stepi(2) == batch.mat[1]->stepi(2));  // a picture has one stride for both
-    CHECK_STATUS(checkPixels(where, layout, matrix));
+    ALG_CHECK_STATUS(checkPixels(where, layout, matrix));
   }
   return 0;
 }
@@ -121,10 +121,10 @@ int describe(Where where, const Batch &batch, zqyra_pic_tag *yra_img, uint32_t f
     ALG_LOG_ERR_AT(where, "unknown color_space = %d.\n", code);
     return -1;
   }
-  CHECK_STATUS(checkShape(where, layout, batch));
-  CHECK_STATUS(checkPixels(where, layout, *batch.mat[0]));
-  CHECK_STATUS(checkFurther(where, layout, batch));
-  CHECK_STATUS(checkPresent(where, batch, flag));
+  ALG_CHECK_STATUS(checkShape(where, layout, batch));
+  ALG_CHECK_STATUS(checkPixels(where, layout, *batch.mat[0]));
+  ALG_CHECK_STATUS(checkFurther(where, layout, batch));
+  ALG_CHECK_STATUS(checkPresent(where, batch, flag));
 
   const yra::PlanePlaces places = findPlanes(layout, batch);
   zqyra_pic_tag picture{};
@@ -135,7 +135,7 @@ int describe(Where where, const Batch &batch, zqyra_pic_tag *yra_img, uint32_t f
   info.channels = yra::channelsOf(layout);
   info.color_space = code;
   if (isYuv420(layout)) info.uv_stride = static_cast<uint32_t>(places.plane[1].step);
-  CHECK_STATUS(yra::fillAddresses(where, batch.mat, places, flag, picture));
+  ALG_CHECK_STATUS(yra::fillAddresses(where, batch.mat, places, flag, picture));
   *yra_img = picture;
   return 0;
 }
@@ -170,7 +170,7 @@ int KEPO_MatrixArray_Construct_ZqyraPicImg_Index4d(const kepo_matrix_t mat[], in
     ALG_CHECK(KEPO_Matrix_Ndims(mat[i]) == 4);
   }
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
+  ALG_CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
   const int32_t number = mat[0]->size(0);
   ALG_CHECK(index < number);
   ALG_CHECK(index >= 0);
@@ -188,8 +188,8 @@ int KEPO_Matrix_Construct_ZqyraPicImg_Index5d(kepo_matrix_t mat, zqyra_pic_tag *
   ALG_CHECK(KEPO_Matrix_Is_Valid(mat) != 0);
   ALG_CHECK(KEPO_Matrix_Ndims(mat) == 5);
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
-  CHECK_STATUS(checkOrder5d(YRA_HERE, mat, color_space));
+  ALG_CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
+  ALG_CHECK_STATUS(checkOrder5d(YRA_HERE, mat, color_space));
   const int32_t number = mat->size(0), depth = mat->size(2);
   ALG_CHECK(num < number);
   ALG_CHECK(d < depth);

@@ -34,7 +34,7 @@ int checkImage(Where where, const SyncImage &image, const yra::ColorSpace &space
     ALG_LOG_ERR_AT(where, "unknown color_space = %d.\n", image.color_space());
     return -1;
   }
-  CHECK_STATUS(yra::checkPlaneCount(where, space.layout, image.num_matrix()));
+  ALG_CHECK_STATUS(yra::checkPlaneCount(where, space.layout, image.num_matrix()));
   for (int i = 0; i < image.num_matrix(); ++i) {
     ALG_CHECK_AT(where, SyncMatrix::valid(image.sync_matrix(i)), "KEPO_Matrix_Is_Valid(matrix[i]) != 0");
   }
@@ -54,11 +54,11 @@ void moveTo(const KEPO_Point_t &corner, const yra::PlaneLayout &layout, int samp
 int KEPO_Image_Construct_ZqyraPicImg_Local(kepo_image_t image, zqyra_pic_tag *yra_img, uint32_t flag, bool use_roi) {
   ALG_CHECK(KEPO_Image_Is_Valid(image) != 0);
   ALG_CHECK_TEXT(yra_img != nullptr, "yra_img != NULL");
-  CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
+  ALG_CHECK_STATUS(yra::checkAddressFlag(YRA_HERE, flag));
   uint32_t color_space = image->color_space();
   if (color_space == ZQYRA_COLORSPACE_GRAY && image->type() == KEPO_MATRIX_16U) color_space = ZQYRA_COLORSPACE_GRAY16;
   const yra::ColorSpace &space = yra::colorSpace(color_space);
-  CHECK_STATUS(checkImage(YRA_HERE, *image, space));
+  ALG_CHECK_STATUS(checkImage(YRA_HERE, *image, space));
   yra::PlanePlaces places = yra::findPlanes(*image);
   if (places.count != space.layout.planes) {
     ALG_LOG_ERR("pictures have no gaps between columns\n");
@@ -78,7 +78,7 @@ int KEPO_Image_Construct_ZqyraPicImg_Local(kepo_image_t image, zqyra_pic_tag *yr
 
   SyncMatrix *matrix[SyncImage::max_matrix];
   for (int i = 0; i < SyncImage::max_matrix; ++i) matrix[i] = image->sync_matrix(i);
-  CHECK_STATUS(yra::fillAddresses(YRA_HERE, matrix, places, flag, picture));
+  ALG_CHECK_STATUS(yra::fillAddresses(YRA_HERE, matrix, places, flag, picture));
   *yra_img = picture;
   return 0;
 }

@@ -53,7 +53,7 @@ int checkPictureSize(Where where, const zqyra_image_info_tag &info) {
 
 int checkPicture(Where where, const zqyra_pic_tag &picture) {
   const zqyra_image_info_tag &info = picture.image_info;
-  CHECK_STATUS(checkPictureSize(where, info));
+  ALG_CHECK_STATUS(checkPictureSize(where, info));
   ALG_CHECK_AT(where, info.stride >= info.width && info.stride <= INT32_MAX, "yra_img->image_info.stride >= width");
   ALG_CHECK_AT(where, picture.buffer_addr1.addr1 || picture.buffer_addr2.addr1,
                "yra_img->buffer_addr1.addr1 != NULL || yra_img->buffer_addr2.addr1 != NULL");

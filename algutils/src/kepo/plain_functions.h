@@ -13,13 +13,6 @@
   ALG_CHECK_TEXT((handle) != nullptr, #handle " != NULL"); \
   ALG_CHECK_TEXT(prefix##Is_Valid(handle) != 0, #prefix "Is_Valid(" #handle ") != 0")
 
-// For tests in functions of their own, which answer 0 or -2.
-#define CHECK_STATUS(test)            \
-  do {                                \
-    const int checked = (test);       \
-    if (checked != 0) return checked; \
-  } while (0)
-
 // A function that tests its handle and passes on, and one that answers a bad handle with 0 or null.
 #define TESTED(result, name, prefix, type, handle, answer) \
   result prefix##name(type handle) {                       \

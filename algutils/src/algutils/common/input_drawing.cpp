@@ -64,6 +64,7 @@ class InputPainter::Scratch {
 };
 
 InputPainter::Steps InputPainter::stepsOf(const InputDrawing &drawing) const {
+  if (!drawing.isDrawn) return {};
   const Shape src = shapeOf(drawing.src);
   const bool converts = src.colorSpace != drawing.slot.image_info.color_space;
   const bool resizes = src.width != drawing.place.width || src.height != drawing.place.height;

@@ -82,26 +82,20 @@ class NetworkInput {
   int run() {
     const int status = chooseElements();
     if (status != 0) return status;
+    for (kepo_matrix_t target : targets_) {
+      if (KEPO_Matrix_Write(target) != 0) return -1;
+    }
     const InputPainter painter(tools_, toolOptions_, isPlain_ ? nullptr : &elements_);
     const uint32_t count = call_.src_num;
     auto *const drawings =
         reinterpret_cast<InputDrawing *>(unit_.update_vector_buffer(uint64_t{count} * sizeof(InputDrawing)));
     uint32_t ready = 0;
-    uint64_t scratchSize = 0;
-    for (; ready < count && plan(ready, drawings[ready]) && painter.rehearse(drawings[ready]); ++ready) {
-      scratchSize = std::max(scratchSize, painter.scratchSize(drawings[ready]));
-    }
+    while (ready < count && plan(ready, drawings[ready]) && painter.rehearse(drawings[ready])) ++ready;
     if (ready < count && !isPlain_) return -1;
+    if (!draw(painter, drawings, ready) || ready < count) return -1;
 
-    uint8_t *const scratch = scratchSize > 0 ? unit_.scratch<uint8_t>(scratchSize) : nullptr;
-    if (scratchSize > 0 && !scratch) return -1;
-    for (kepo_matrix_t target : targets_) {
-      if (KEPO_Matrix_Write(target) != 0) return -1;
-    }
-    const auto draw = [&](const InputDrawing &drawing) { return painter.draw(drawing, scratch); };
-    if (!std::all_of(drawings, drawings + ready, draw) || ready < count) return -1;
     set_dst_fill_flag(call_.src_image, call_.param, &ctrl_);
-    if (!targets_.isList()) KEPO_Matrix_SetActiveRange(*targets_.begin(), 0, 0, placeOf(count - 1).group + 1);
+    for (kepo_matrix_t target : targets_) KEPO_Matrix_SetActiveRange(target, 0, 0, placeOf(count - 1).group + 1);
     return 0;
   }
 
@@ -124,6 +118,7 @@ class NetworkInput {
   bool place(uint32_t i, bool align, InputDrawing &drawing);
   bool keepShape(bool align, InputDrawing &drawing);
   bool hasUsableSides(const InputDrawing &drawing);
+  bool draw(const InputPainter &painter, const InputDrawing *drawings, uint32_t count);
 
   AlgUtilsACCUnit &unit_;
   PictureTools &tools_;
@@ -256,6 +251,15 @@ bool NetworkInput::hasUsableSides(const InputDrawing &drawing) {
                                   : "src_img",
                   resizesFirst ? width : src.width, resizesFirst ? height : src.height, width, height);
   return false;
+}
+
+bool NetworkInput::draw(const InputPainter &painter, const InputDrawing *drawings, uint32_t count) {
+  uint64_t size = 0;
+  for (uint32_t i = 0; i < count; ++i) size = std::max(size, painter.scratchSize(drawings[i]));
+  uint8_t *const scratch = size > 0 ? unit_.scratch<uint8_t>(size) : nullptr;
+  if (size > 0 && !scratch) return false;
+  return std::all_of(drawings, drawings + count,
+                     [&](const InputDrawing &drawing) { return painter.draw(drawing, scratch); });
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 //
 //   int AlgUtilsACCUnit_X::CnnPreProcess(...) {
 //     Tools tools;
-//     return yra::makeNetworkInput(*this, tools, {src_image, rect, src_num, static_cast<...>(dst), param, ctrl});
+//     return yra::makeNetworkInput(*this, tools, {src_image, rect, src_num, dst, param, ctrl});
 //   }
 #pragma once
 

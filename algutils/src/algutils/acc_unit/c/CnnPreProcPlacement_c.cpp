@@ -7,17 +7,14 @@
 
 namespace {
 
+using yra::isYuv420;
+
 // Corners are inclusive: an even place is one to begin at, an odd one to end at.
 void alignCorners(KEPO_Rect_t &rect) {
   rect.ul.x &= ~1;
   rect.ul.y &= ~1;
   rect.lr.x = ((rect.lr.x + 1) & ~1) - 1;
   rect.lr.y = ((rect.lr.y + 1) & ~1) - 1;
-}
-
-bool isYuv420(int32_t colorSpace) {
-  return colorSpace == KEPO_YRA_COLORSPACE_YUV420 || colorSpace == KEPO_YRA_COLORSPACE_YUV420SP ||
-         colorSpace == KEPO_YRA_COLORSPACE_YUV420SP_VU;
 }
 
 bool isPlain(int32_t colorSpace) {
