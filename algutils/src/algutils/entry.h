@@ -63,6 +63,9 @@ inline bool hasPlainRows(kepo_matrix_t matrix) {
 
 }  // namespace algutils
 
+// For checks in a function of their own, in the entry point's name.
+#define ALG_CHECK_IN(where, condition) ALG_CHECK_AT(where, condition, #condition)
+
 #define ALG_CHECK_RESERVED(RECORD)                               \
   do {                                                           \
     for (size_t i = 0; i < std::size((RECORD)->reserved); ++i) { \

@@ -19,10 +19,15 @@ yra::PictureInNet::PictureInNet(Size picture, Size net, int fixedScale, int alig
   y_ = side(box.y, box.height, net.height, mode == 1);
 }
 
-yra::ImageRange yra::ImageGroups::activeImages(kepo_matrix_t tensor) {
+yra::ImageRange yra::activeImages(kepo_matrix_t tensor) {
   int32_t start = 0, length = 0;
   KEPO_Matrix_GetActiveRange(tensor, 0, &start, &length);
   return {start, start + length};
+}
+
+yra::StorageOrder yra::storageOrder(kepo_matrix_t tensor) {
+  if (KEPO_Matrix_CheckStorageOrder(tensor, order_NCHW)) return NCHW;
+  return KEPO_Matrix_CheckStorageOrder(tensor, order_NHWC) ? NHWC : UNKNOWN_ORDER;
 }
 
 int64_t yra::BestPlaces::find(float score) {
@@ -87,8 +92,5 @@ void *yra::ResultRows::place(float score) {
 const float *yra::readFloats(kepo_matrix_t matrix, int64_t count) {
   if (!KEPO_Matrix_Is_Valid(matrix) || KEPO_Matrix_Type(matrix) != KEPO_MATRIX_32F) return nullptr;
   const auto view = readView<float>(matrix);
-  if (!view) return nullptr;
-  int64_t inARow = 1;
-  for (int d = view.ndims() - 1; d >= 0 && view.step(d) == inARow * int64_t{sizeof(float)}; --d) inARow *= view.size(d);
-  return inARow >= count ? view.data() : nullptr;
+  return view && elementsInARow(view) >= count ? view.data() : nullptr;
 }

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstdint>
 
-#include "algutils/include/kepo_types.h"
+#include "algutils/include/kepo_access.h"
 
 namespace yra {
 
@@ -65,11 +65,21 @@ class PictureInNet {
   Side x_, y_;
 };
 
-// The images that a call processes, in groups; each group has its own limit of rows.
 struct ImageRange {
   int begin, end;
+
+  int count() const { return end - begin; }
+  bool operator==(const ImageRange &other) const { return begin == other.begin && end == other.end; }
 };
 
+ImageRange activeImages(kepo_matrix_t tensor);
+
+// How a tensor of images, channels, rows and columns is stored. The numbers appear in the log.
+enum StorageOrder { UNKNOWN_ORDER = 0, NCHW = 1, NHWC = 2 };
+constexpr int32_t order_NCHW[] = {0, 1, 2, 3}, order_NHWC[] = {0, 2, 3, 1};
+StorageOrder storageOrder(kepo_matrix_t tensor);
+
+// The images that a call processes, in groups; each group has its own limit of rows.
 class ImageGroups {
  public:
   // The images of a configuration, or else the active ones of a tensor.
@@ -79,6 +89,8 @@ class ImageGroups {
                         ? ImageRange{config.batch_start, config.batch_start + config.batch_current}
                         : activeImages(tensor),
                     config.batch_group_size) {}
+  // Size 0: all in one group.
+  ImageGroups(ImageRange all, int size) : all_(all), size_(size != 0 ? size : all.count()) {}
 
   const ImageRange &all() const { return all_; }
   int size() const { return size_; }
@@ -89,9 +101,6 @@ class ImageGroups {
   }
 
  private:
-  ImageGroups(ImageRange all, int size) : all_(all), size_(size != 0 ? size : all.end - all.begin) {}
-  static ImageRange activeImages(kepo_matrix_t tensor);
-
   ImageRange all_;
   int size_;
 };
@@ -171,6 +180,14 @@ class ResultRows {
   int64_t begin_ = 0;  // of the group
   BestPlaces places_;
 };
+
+// How many elements stand side by side from the first one on.
+template <class T>
+int64_t elementsInARow(const MatrixView<T> &view) {
+  int64_t count = 1;
+  for (int d = view.ndims() - 1; d >= 0 && view.step(d) == count * int64_t{sizeof(T)}; --d) count *= view.size(d);
+  return count;
+}
 
 // The first numbers of a matrix of floats as one array; null when it has fewer, or gaps between them.
 const float *readFloats(kepo_matrix_t matrix, int64_t count);

@@ -111,7 +111,7 @@ void AnchorFreeDecoder::search(int layerIndex, int image, const Found &found) co
 void AnchorFreeDecoder::markCells(const YoloLayer &layer, const uint8_t *firstClass, int cells, int32_t *marks) const {
   std::fill_n(marks, cells, 0);
   const float *const logits = call_.logits;
-  if (layer.order() == YoloLayer::NHWC) {
+  if (layer.order() == yra::NHWC) {
     for (int i = 0; i < cells; ++i) {
       const uint8_t *const first = firstClass + i * layer.colStep();
       const float *const values = layer.read(first, layer.channelStep(), activeClasses_, call_.work);
@@ -186,7 +186,7 @@ int yolov8_inner_process(YoloCall &call) {
 int yolov10_inner_process(YoloCall &call) {
   const AnchorFreeDecoder decoder(call);
   for (int i = 0; i < call.layerCount; ++i) {
-    if (call.layers[i].order() != YoloLayer::NCHW) {
+    if (call.layers[i].order() != yra::NCHW) {
       ALG_LOG_ERR("data_order = %d is not supported\n", call.layers[i].order());
       return -1;
     }

@@ -117,7 +117,7 @@ void AnchorDecoder::search(int layerIndex, int image) {
   };
   const Axis anchors{static_cast<int>(call_.anchors[layerIndex]), groupChannels() * layer.channelStep()};
   const Axis rows{layer.height(), layer.rowStep()}, cols{layer.width(), layer.colStep()};
-  const bool byChannels = layer.order() == YoloLayer::NCHW;
+  const bool byChannels = layer.order() == yra::NCHW;
   const Axis outer = byChannels ? anchors : rows, middle = byChannels ? rows : cols, line = byChannels ? cols : anchors;
 
   const uint8_t *const first = layer.at(image, config_.coords);

@@ -27,18 +27,12 @@ float yolo_dequant_scale(kepo_matrix_t matrix, uint32_t type) {
   return scale;
 }
 
-YoloLayer::Order orderOf(kepo_matrix_t matrix) {
-  static constexpr int32_t kByChannels[] = {0, 1, 2, 3}, kByCells[] = {0, 2, 3, 1};
-  if (KEPO_Matrix_CheckStorageOrder(matrix, kByChannels)) return YoloLayer::NCHW;
-  return KEPO_Matrix_CheckStorageOrder(matrix, kByCells) ? YoloLayer::NHWC : YoloLayer::UNKNOWN;
-}
-
 }  // namespace
 
 bool YoloLayer::open(kepo_matrix_t matrix) {
   view_ = yra::readView<uint8_t>(matrix);
   if (!view_ || view_.ndims() != 4) return false;
-  order_ = orderOf(matrix);
+  order_ = yra::storageOrder(matrix);
   if (type() == KEPO_MATRIX_32F) {
     convert_ = convertElements<float>;
   } else if (type() == KEPO_MATRIX_16F) {

@@ -3,17 +3,16 @@
 #pragma once
 
 #include "algutils/include/kepo_access.h"
+#include "algutils/src/algutils/common/detection.h"
 
 class YoloLayer {
  public:
-  enum Order { UNKNOWN = 0, NCHW = 1, NHWC = 2 };
-
   // False when the access was refused. Type and order may still be unknown; then nothing can be read.
   bool open(kepo_matrix_t matrix);
 
   uint32_t type() const { return view_.type(); }
   bool hasKnownType() const { return convert_ != nullptr; }
-  Order order() const { return order_; }
+  yra::StorageOrder order() const { return order_; }
 
   int images() const { return view_.size(0); }
   int channels() const { return view_.size(1); }
@@ -36,7 +35,7 @@ class YoloLayer {
   using Convert = void (*)(const uint8_t *from, int64_t step, int count, float factor, float *to);
 
   yra::MatrixView<const uint8_t> view_;
-  Order order_ = UNKNOWN;
+  yra::StorageOrder order_ = yra::UNKNOWN_ORDER;
   Convert convert_ = nullptr;
   float factor_ = 1;
 };

@@ -37,7 +37,7 @@ bool yolo_candidate::isFinite() const {
 
 bool YoloCall::hasKnownOrders(yra::Where where) const {
   for (int i = 0; i < layerCount; ++i) {
-    if (layers[i].order() != YoloLayer::UNKNOWN) continue;
+    if (layers[i].order() != yra::UNKNOWN_ORDER) continue;
     const bool isFloat = layers[i].type() == KEPO_MATRIX_32F || layers[i].type() == KEPO_MATRIX_16F;
     ALG_LOG_ERR_AT(where, "data_order = %d is not supported for data_type %s%d.\n", layers[i].order(),
                    isFloat ? "" : "= ", layers[i].type());
