@@ -12,11 +12,26 @@ int scalarSize(const yra::MatrixWindow &window) {
 
 }  // namespace
 
-yra::SharedAxes::SharedAxes(const MatrixWindow &src, const MatrixWindow &dst) {
-  insert({src.channels, scalarSize(src), scalarSize(dst)});
+yra::SharedAxes::SharedAxes(const MatrixWindow &src, const MatrixWindow &dst)
+    : srcSize(scalarSize(src)), dstSize(scalarSize(dst)) {
+  insert({src.channels, srcSize, dstSize});
   for (int d = 0; d < src.ndims; ++d) insert({std::min(src.sizes[d], dst.sizes[d]), src.steps[d], dst.steps[d]});
   merge();
   turnShortRows();
+}
+
+bool yra::SharedAxes::crossRows(int atLeast) {
+  SharedAxis *const end = axes + count;
+  const auto denseIn = [&](int64_t SharedAxis::*step, int size) {
+    return std::find_if(axes, end, [&](const SharedAxis &axis) { return axis.*step == size && axis.count >= atLeast; });
+  };
+  const SharedAxis *const srcRow = denseIn(&SharedAxis::srcStep, srcSize);
+  const SharedAxis *const dstRow = denseIn(&SharedAxis::dstStep, dstSize);
+  if (srcRow == end || dstRow == end || srcRow == dstRow) return false;
+  const auto moveToEnd = [end](SharedAxis *axis) { std::rotate(axis, axis + 1, end); };
+  moveToEnd(denseIn(&SharedAxis::srcStep, srcSize));
+  moveToEnd(denseIn(&SharedAxis::dstStep, dstSize));
+  return true;
 }
 
 // The destination is written in the order of its memory.

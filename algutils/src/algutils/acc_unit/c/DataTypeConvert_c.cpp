@@ -1,26 +1,22 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
-#include <tuple>
 #include <utility>
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
+#include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/shared_rows.h"
+#include "algutils/src/algutils/common/strided_copy.h"
 
 namespace {
 
+using yra::Element;
+using yra::kElementTypes;
 using yra::MatrixWindow;
 using yra::SharedAxis;
-
-// By base type.
-using Elements = std::tuple<uint8_t, int8_t, uint16_t, int16_t, int32_t, float, double, yra::Half>;
-constexpr size_t kTypes = std::tuple_size_v<Elements>;
-template <size_t base>
-using Element = std::tuple_element_t<base, Elements>;
 
 // value * factor + offset, rounded once. With an offset of -0.0 this is the plain product; 0.0 would lose its sign.
 struct Linear {
@@ -61,10 +57,7 @@ struct ScaledSingle {
 template <class Rule, class S, class D>
 void convertRow(const uint8_t *src, uint8_t *dst, const SharedAxis &row, Linear linear) {
   const auto convert = [=](int64_t from, int64_t to) {
-    S value;
-    memcpy(&value, src + from, sizeof value);
-    const D result = Rule::template convert<D>(value, linear);
-    memcpy(dst + to, &result, sizeof result);
+    yra::store(dst + to, Rule::template convert<D>(yra::load<S>(src + from), linear));
   };
   const int64_t count = row.count;
   if (row.srcStep == sizeof(S) && row.dstStep == sizeof(D)) {
@@ -77,10 +70,11 @@ void convertRow(const uint8_t *src, uint8_t *dst, const SharedAxis &row, Linear 
 }
 
 using RowFunction = void (*)(const uint8_t *, uint8_t *, const SharedAxis &, Linear);
-using RowTable = std::array<std::array<RowFunction, kTypes>, kTypes>;  // by source and destination base type
+using RowTable =
+    std::array<std::array<RowFunction, kElementTypes>, kElementTypes>;  // by source and destination base type
 
 template <class Rule, class S, size_t... dst>
-constexpr std::array<RowFunction, kTypes> rowsFrom(std::index_sequence<dst...>) {
+constexpr std::array<RowFunction, kElementTypes> rowsFrom(std::index_sequence<dst...>) {
   return {convertRow<Rule, S, Element<dst>>...};
 }
 template <class Rule, size_t... src>
@@ -88,13 +82,34 @@ constexpr RowTable rowTable(std::index_sequence<src...> bases) {
   return {rowsFrom<Rule, Element<src>>(bases)...};
 }
 template <class Rule>
-constexpr RowTable kRows = rowTable<Rule>(std::make_index_sequence<kTypes>());
+constexpr RowTable kRows = rowTable<Rule>(std::make_index_sequence<kElementTypes>());
+
+// Into another storage order, as the outputs of a network go: a tile is converted along the source's rows, then turned.
+void convertPlane(const uint8_t *src, uint8_t *dst, const SharedAxis &srcRow, const SharedAxis &dstRow,
+                  RowFunction convert, Linear linear) {
+  constexpr int64_t kRowsOfTile = 32, kColsOfTile = 128, kWord = sizeof(uint32_t);
+  alignas(64) uint8_t tile[kRowsOfTile][kColsOfTile * kWord];
+  for (int64_t x = 0; x < srcRow.count; x += kColsOfTile) {
+    const SharedAxis row{std::min(kColsOfTile, srcRow.count - x), srcRow.srcStep, kWord};
+    for (int64_t y = 0; y < dstRow.count; y += kRowsOfTile) {
+      const int64_t rows = std::min(kRowsOfTile, dstRow.count - y);
+      for (int64_t i = 0; i < rows; ++i)
+        convert(src + (y + i) * dstRow.srcStep + x * row.srcStep, tile[i], row, linear);
+      yra::transposeWords(tile[0], sizeof tile[0], dst + x * srcRow.dstStep + y * kWord, srcRow.dstStep, rows,
+                          row.count);
+    }
+  }
+}
 
 template <class Rule>
 int convertRows(const MatrixWindow &src, const MatrixWindow &dst, Linear linear) {
   const RowFunction convert = kRows<Rule>[KEPO_MATRIX_TYPE_BASE(src.type)][KEPO_MATRIX_TYPE_BASE(dst.type)];
-  yra::forEachSharedRow(src, dst,
-                        [=](const uint8_t *s, uint8_t *d, const SharedAxis &row) { convert(s, d, row, linear); });
+  yra::SharedAxes shared(src, dst);
+  if (shared.dstSize == sizeof(uint32_t) && shared.crossRows(16)) {
+    shared.forEachPlane(src.data, dst.data, [=](auto... plane) { convertPlane(plane..., convert, linear); });
+  } else {
+    shared.forEachRow(src.data, dst.data, [=](auto... row) { convert(row..., linear); });
+  }
   return 0;
 }
 
@@ -121,7 +136,7 @@ bool sameView(const MatrixWindow &a, const MatrixWindow &b) {
 int convert(const Side &from, const Side &to) {
   const MatrixWindow &src = from.window, &dst = to.window;
   const uint32_t srcBase = KEPO_MATRIX_TYPE_BASE(src.type), dstBase = KEPO_MATRIX_TYPE_BASE(dst.type);
-  if (srcBase >= kTypes || dstBase >= kTypes) {
+  if (srcBase >= kElementTypes || dstBase >= kElementTypes) {
     ALG_LOG_ERR("invalid src data type: %u or dst data type %u.\n", srcBase, dstBase);
     return -3;
   }
@@ -132,9 +147,13 @@ int convert(const Side &from, const Side &to) {
   }
   if (from.start != 0 || to.start != 0) return -1;
   if (to.quantised()) return convertRows<Scaled>(src, dst, {1 / to.scale, to.bias});
+  if (src.type == dst.type) {
+    yra::copy_strided_dims(src, dst);
+    return 0;
+  }
 
   const int shift = KEPO_MATRIX_TYPE_QVAL(dst.type) - KEPO_MATRIX_TYPE_QVAL(src.type);
-  const bool throughSingle = src.channels == 1 && src.type != dst.type;
+  const bool throughSingle = src.channels == 1;
   const bool exactInSingle = srcBase != KEPO_MATRIX_32S && srcBase != KEPO_MATRIX_64F;
   if (shift == 0 && (!throughSingle || exactInSingle)) return convertRows<Direct>(src, dst, {});
   const Linear rescale{std::ldexp(1.0f, shift), -0.0f};
