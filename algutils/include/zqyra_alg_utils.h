@@ -81,6 +81,8 @@ int ZQYRA_ALG_Utils_Reduce(void *handle, const kepo_matrix_t *ssrc, int32_t num,
 int ZQYRA_ALG_Utils_ArgMax(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis);
 int ZQYRA_ALG_Utils_Approximate_SoftMax(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                                         int32_t axis, zqyra_alg_utils_softmax_approximate_mode_tag mode);
+// Dimension j of a destination is dimension axis[j] of its source. For four dimensions and elements of four bytes. What
+// is active in the source, from 0 on, becomes what is active in the destination; of one that does not fit, nothing is.
 int ZQYRA_ALG_Utils_TransPose(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                               const uint32_t *axis);
 int ZQYRA_ALG_Utils_Convolution2D(void *handle, kepo_matrix_t input, kepo_matrix_t output, kepo_matrix_t weight,

@@ -8,6 +8,7 @@
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
+#include "algutils/src/algutils/common/element_types.h"
 
 class Tensor {
  public:
@@ -27,14 +28,23 @@ class Tensor {
   }
   // One row after the other.
   Tensor(const Index &sizes, const std::vector<float> &values, uint32_t type = KEPO_MATRIX_32F) : Tensor(sizes, type) {
-    size_t next = 0;
-    forEach([&](const Index &index) { set(index, values.at(next++)); });
-    EXPECT_EQ(next, values.size());
+    assign(values);
+  }
+  // With gaps.
+  struct Steps {
+    Index bytes;
+  };
+  Tensor(const Index &sizes, uint32_t type, const Steps &steps) : scale_(1) {
+    EXPECT_EQ(KEPO_Matrix_Create2(&matrix_, sizes.size(), sizes.data(), steps.bytes.data(), type, nullptr, nullptr, 0),
+              0);
+    fill(0);
   }
   ~Tensor() { EXPECT_EQ(KEPO_Matrix_Destroy(matrix_), 0); }
   Tensor(const Tensor &) = delete;
   Tensor &operator=(const Tensor &) = delete;
   operator kepo_matrix_t() const { return matrix_; }
+  // As a list of one.
+  kepo_matrix_t *list() { return &matrix_; }
 
   template <class Visit>
   void forEach(const Visit &visit) const {
@@ -48,28 +58,43 @@ class Tensor {
   void fill(float value) {
     forEach([&](const Index &index) { set(index, value); });
   }
+  void assign(const std::vector<float> &values) {
+    size_t next = 0;
+    forEach([&](const Index &index) { set(index, values.at(next++)); });
+    EXPECT_EQ(next, values.size());
+  }
   void set(const Index &index, float value) {
-    void *const element = KEPO_Matrix_WritePtr2(matrix_, index.data());
+    auto *const element = static_cast<uint8_t *>(KEPO_Matrix_WritePtr2(matrix_, index.data()));
     const uint32_t type = KEPO_Matrix_Type(matrix_);
     const float fixed = std::ldexp(value / scale_, KEPO_MATRIX_TYPE_QVAL(type));
-    switch (KEPO_MATRIX_TYPE_BASE(type)) {
-      case KEPO_MATRIX_32F:
-        return store(element, value);
-      case KEPO_MATRIX_16F:
-        return store(element, yra::toHalf(value));
-      case KEPO_MATRIX_32S:
-        return store(element, yra::roundTo<int32_t>(fixed));
-      case KEPO_MATRIX_16S:
-        return store(element, yra::roundTo<int16_t>(fixed));
-      default:
-        return store(element, yra::roundTo<uint8_t>(fixed));
-    }
+    yra::visitElement<KEPO_MATRIX_16F>(KEPO_MATRIX_TYPE_BASE(type), [&](auto zero) {
+      using T = decltype(zero);
+      yra::store(element, yra::roundTo<T>(std::is_integral_v<T> ? fixed : value));
+    });
+  }
+
+  // What is stored, without regard to scale and fraction bits.
+  double stored(const Index &index) const {
+    const auto *const element = static_cast<const uint8_t *>(KEPO_Matrix_ReadPtr2(matrix_, index.data()));
+    double value = 0;
+    yra::visitElement<KEPO_MATRIX_16F>(KEPO_MATRIX_TYPE_BASE(KEPO_Matrix_Type(matrix_)), [&](auto zero) {
+      value = yra::saturate<double>(yra::load<decltype(zero)>(element));
+    });
+    return value;
+  }
+  std::vector<double> stored() const {
+    std::vector<double> values;
+    forEach([&](const Index &index) { values.push_back(stored(index)); });
+    return values;
   }
 
   // For matrices of floats and of 32-bit integers.
   template <class T = float>
   T at(const Index &index) const {
     return *static_cast<const T *>(KEPO_Matrix_ReadPtr2(matrix_, index.data()));
+  }
+  void activate(int dimension, int start, int length) {
+    EXPECT_EQ(KEPO_Matrix_SetActiveRange(matrix_, dimension, start, length), 0);
   }
   int activeRows() const {
     int32_t start = 0, length = 0;
@@ -79,11 +104,6 @@ class Tensor {
   }
 
  private:
-  template <class T>
-  static void store(void *element, T value) {
-    memcpy(element, &value, sizeof value);
-  }
-
   kepo_matrix_t matrix_ = nullptr;
   const float scale_;
 };

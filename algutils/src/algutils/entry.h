@@ -55,6 +55,17 @@ int runOn(AlgUtilsACCUnit *unit, int (IAlgUtils::*operation)(Params...), Args...
   return guarded([&] { return (unit->*operation)(args...); });
 }
 
+struct ActiveRange {
+  int32_t start = 0;
+  int32_t length = 0;
+};
+
+inline ActiveRange activeRange(kepo_matrix_t matrix, int dimension) {
+  ActiveRange range;
+  KEPO_Matrix_GetActiveRange(matrix, dimension, &range.start, &range.length);
+  return range;
+}
+
 // Rows of whole elements, one after the other. (The step of a matrix with gaps between its columns is -1.)
 inline bool hasPlainRows(kepo_matrix_t matrix) {
   const int32_t step = KEPO_Matrix_Step(matrix);
