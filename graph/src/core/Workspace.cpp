@@ -9,6 +9,8 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "graph/include/inner/core/Context.h"
+#include "graph/include/inner/node/Node.h"
+#include "graph/src/utils/Dump.h"
 #include "sdk/core/utils_mem.h"
 
 namespace KEPO::GRV {
@@ -184,6 +186,43 @@ int32_t CWorkspace::get_attr_matrix(const std::string &attr_name, kepo_matrix_t 
   }
   matrix = found->second;
   return KEPO_GRV_SOK;
+}
+
+namespace {
+
+void dumpSide(CWorkspace &workspace, const INode &node, bool output, const std::string &dump_path, uint32_t index,
+              uint32_t format, const std::string &suffix, const std::string &tag) {
+  const int32_t name_state = output ? node.m_output_name_state : node.m_input_name_state;
+  if (name_state == -1) return;
+  for (const std::string &blob : output ? node.m_top_name : node.m_bottom_name) {
+    const std::string name = name_state == 1 ? blob + suffix : blob;
+    const Buffer *const buffer = workspace.find_buffer(name);
+    kepo_matrix_t matrix = nullptr;
+    std::vector<kepo_image_t> images;
+    if (!output && !(buffer && buffer->hasMatrices())) {
+      workspace.get_buffer_image(name, node.m_name, images);
+      for (uint32_t i = 0; i < images.size(); ++i) {
+        dump_node_blob(dump_path, index | i << 4, name, images[i], format, output, tag);
+      }
+    } else if (workspace.get_buffer_matrix(name, node.m_name, matrix) == KEPO_GRV_SOK) {
+      dump_node_blob(dump_path, index, name, matrix, format, output, tag);
+      if (const kepo_matrix_t secondary = buffer->secondaryOf(node.m_name)) {
+        dump_node_blob(dump_path, index, name, secondary, format, output, tag);
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void CWorkspace::dump_node_bottoms(const INode &node, const std::string &dump_path, uint32_t index, uint32_t format,
+                                   const std::string &suffix, const std::string &tag) {
+  dumpSide(*this, node, false, dump_path, index, format, suffix, tag);
+}
+
+void CWorkspace::dump_node_tops(const INode &node, const std::string &dump_path, uint32_t index, uint32_t format,
+                                const std::string &suffix, const std::string &tag) {
+  dumpSide(*this, node, true, dump_path, index, format, suffix, tag);
 }
 
 }  // namespace KEPO::GRV
