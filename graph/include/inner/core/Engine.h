@@ -3,9 +3,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
-#include <vector>
 
+#include "graph/include/inner/node/Node.h"
 #include "graph/include/kepo_grv.h"
 
 namespace KEPO::GRV {
@@ -20,7 +19,8 @@ class Engine {
   Engine(const Engine &) = delete;
   Engine &operator=(const Engine &) = delete;
 
-  int32_t create(IGraph *graph, Context *context);
+  // Once. The graph must outlive the engine; the context is copied.
+  int32_t create(IGraph *graph, Context *ctx, NodeFactory factory = ConstructNode);
   int32_t destroy();
 
   enum : uint32_t { MAGIC = 0xBBAA1122, DEAD = 0x4455EEDD };

@@ -94,5 +94,7 @@ class INode : public INodeBase {
 
 // A node of the definition's kind; null for kinds that never run, and when its constructor failed.
 std::unique_ptr<INode> ConstructNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace);
+// What a net gets its nodes from. Tests bring their own.
+using NodeFactory = decltype(&ConstructNode);
 
 }  // namespace KEPO::GRV

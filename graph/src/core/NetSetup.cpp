@@ -1,0 +1,151 @@
+// Creates a net's nodes, and tells each what it must know of its neighbours.
+#include "graph/src/utils/log.h"
+
+#include "graph/src/core/Graph.h"
+#include "graph/src/core/NetRecords.h"
+#include "graph/src/core/NetSerial.h"
+
+namespace KEPO::GRV {
+
+namespace {
+
+// Some kinds let several passes go by before they make do with what there is; the most patient one takes six.
+constexpr int kMaxIdlePasses = 16;
+
+// These tell by m_created whether their inputs were there.
+bool waitsForInputs(NodeType type) {
+  return type == NodeTypeSplit || type == NodeTypeRegister || type == NodeTypeTranspose || type == NodeTypeProposal ||
+         type == NodeTypeROIAlign || type == NodeTypeAlgutils;
+}
+
+bool isMaskProduct(INode &node) {
+  node_value_t alg_type{};
+  return node.m_node_def->get_nodedef_value("/alg_type", &alg_type) == KEPO_GRV_SOK &&
+         alg_type.type == KEPO_ValueString && strcmp(alg_type.data.string, "matmul_with_yoloseg") == 0;
+}
+
+int32_t attach(INode &listener, INode &speaker, uint32_t command) {
+  kepo_grv_listener_t record{command, &listener};
+  return speaker.control(NODE_CMD_ATTACH_NODE, &record);
+}
+
+// Tells a node the colour space of what a pre-processing node makes. An optional one may be refused.
+int32_t passColourSpace(INode &preproc, INode &node, bool optional) {
+  infer_name_type_t output{};
+  if (preproc.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS, &output) != KEPO_GRV_SOK) return -1;
+  return node.control(GRV_NODE_SET_INPUT_CS_BY_NAME, &output) == KEPO_GRV_SOK || optional ? KEPO_GRV_SOK : -1;
+}
+
+}  // namespace
+
+int32_t CSerialNet::createNodes() {
+  std::vector<INode *> waiting;
+  for (const Step &step : m_steps) waiting.push_back(step.node.get());
+  for (int idle = 0; idle < kMaxIdlePasses;) {
+    for (INode *const node : waiting) {
+      node->m_batch_size = m_batch;
+      GRV_CHECK_SOK(createNode(*node));
+      if (!waitsForInputs(node->m_type)) node->m_created = 1;
+    }
+    const auto left = std::remove_if(waiting.begin(), waiting.end(), [](const INode *node) { return node->m_created; });
+    idle = left == waiting.end() ? idle + 1 : 0;
+    waiting.erase(left, waiting.end());
+    if (waiting.empty()) return KEPO_GRV_SOK;
+  }
+  for (const INode *const node : waiting) ALG_LOG_ERR("node %s never gets ready\n", node->m_name.c_str());
+  return -1;
+}
+
+int32_t CSerialNet::createNode(INode &node) {
+  switch (node.m_type) {
+    case NodeTypePreproc:
+      return createPreproc(node);
+    case NodeTypeInference:
+      return createInference(node);
+    case NodeTypeYolo:
+      return createYolo(node);
+    case NodeTypeDetr:
+      return createDetector(node, set_rectify_params);
+    case NodeTypeVLFusionHead:
+      return createDetector(node, KEPO_GRV_NODE_VLFUSION_SET_RECTIFY_PARAMS);
+    case NodeTypeCustom:
+      return createWithColourSpaces(node);
+    case NodeTypeSTN:
+      return createStn(node);
+    case NodeTypeAlgutils:
+      if (node.create() != KEPO_GRV_SOK) return -1;
+      return node.m_created && isMaskProduct(node) ? listenToPreproc(node, yolo_set_rectify_params) : KEPO_GRV_SOK;
+    default:
+      return node.create();
+  }
+}
+
+int32_t CSerialNet::createPreproc(INode &node) {
+  if (INode *const network = firstOf(m_graph->get_downstream_nodes(node.m_name, NodeTypeInference))) {
+    char engine[64] = {};
+    if (network->control(NODE_CMD_INFER_GET_CNN_ENGINE, engine) != KEPO_GRV_SOK) return -1;
+    if (node.control(NODE_CMD_PREPROC_SET_CNN_ENGINE, engine) != KEPO_GRV_SOK) return -1;
+  }
+  return node.create();
+}
+
+int32_t CSerialNet::createInference(INode &node) {
+  const Names preprocs = m_graph->get_upstream_nodes(node.m_name, NodeTypePreproc, {NodeTypeInference, NodeTypeSTN});
+  for (const std::string &name : preprocs) {
+    INode &preproc = *nodeNamed(name);
+    const bool feeds = !preproc.m_top_name.empty() && contains(node.m_bottom_name, preproc.m_top_name[0]);
+    if (feeds && passColourSpace(preproc, node, true) != KEPO_GRV_SOK) return -1;
+  }
+  if (node.create() != KEPO_GRV_SOK) return -1;
+
+  uint32_t depth[16] = {};
+  if (node.control(KEPO_GRV_NODE_INFER_GET_INPUT_DEPTH, depth) != KEPO_GRV_SOK) return -1;
+  for (const std::string &name : preprocs) {
+    if (nodeNamed(name)->control(KEPO_GRV_NODE_SET_INPUT_DEPTH, depth) != KEPO_GRV_SOK) return -1;
+  }
+  return KEPO_GRV_SOK;
+}
+
+// To place its boxes in the picture, a detector needs the size of the network's input and each run's geometry.
+int32_t CSerialNet::createDetector(INode &node, uint32_t geometry_command) {
+  INode *network = firstOf(m_graph->get_prev_nodes(node.m_name, NodeTypeInference));
+  if (!network) network = firstOf(m_graph->get_upstream_nodes(node.m_name, NodeTypeInference));
+  if (network) {
+    kepo_grv_reso_t reso{};
+    if (network->control(KEPO_GRV_NODE_INFER_GET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
+    if (node.control(KEPO_GRV_NODE_SET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
+  }
+  return node.create() == KEPO_GRV_SOK ? listenToPreproc(node, geometry_command) : -1;
+}
+
+// It makes its output anew when the number of detections changes, and tells those that keep a matrix of that size.
+int32_t CSerialNet::createYolo(INode &node) {
+  if (createDetector(node, yolo_set_rectify_params) != KEPO_GRV_SOK) return -1;
+  for (const NodeType type : {NodeTypeSplit, NodeTypeRegister, NodeTypeAlgutils}) {
+    for (const std::string &name : m_graph->get_downstream_nodes(node.m_name, type)) {
+      INode &follower = *nodeNamed(name);
+      if (type != NodeTypeSplit && !isMaskProduct(follower)) continue;
+      if (attach(follower, node, NODE_CMD_REINIT_WORKSPACE) != KEPO_GRV_SOK) return -1;
+    }
+  }
+  return KEPO_GRV_SOK;
+}
+
+int32_t CSerialNet::createWithColourSpaces(INode &node) {
+  for (const std::string &name : m_graph->get_upstream_nodes(node.m_name, NodeTypePreproc)) {
+    if (passColourSpace(*nodeNamed(name), node, false) != KEPO_GRV_SOK) return -1;
+  }
+  return node.create();
+}
+
+int32_t CSerialNet::createStn(INode &node) {
+  INode *const preproc = firstOf(m_graph->get_prev_nodes(node.m_name, NodeTypePreproc));
+  return !preproc || passColourSpace(*preproc, node, true) == KEPO_GRV_SOK ? node.create() : -1;
+}
+
+int32_t CSerialNet::listenToPreproc(INode &node, uint32_t geometry_command) {
+  INode *const preproc = firstOf(m_graph->get_upstream_nodes(node.m_name, NodeTypePreproc));
+  return preproc ? attach(node, *preproc, geometry_command) : KEPO_GRV_SOK;
+}
+
+}  // namespace KEPO::GRV
