@@ -6,6 +6,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
+#include "graph/src/node/NodeSupport.h"
 #include "graph/src/utils/Env.h"
 
 namespace KEPO::GRV {
@@ -28,11 +29,9 @@ namespace {
 int32_t batchOf(const Buffer &buffer, const std::string &node_name) {
   if (const kepo_matrix_t syncMatrix = buffer.matrixOf(node_name)) {
     GRV_CHECK(KEPO_Matrix_Is_Valid(syncMatrix));
-    int32_t start = 0;
-    int32_t length = 0;
-    const int s32Ret = KEPO_Matrix_GetActiveRange(syncMatrix, 0, &start, &length);
-    GRV_CHECK(s32Ret == 0);
-    return length;
+    const std::optional<ActiveBatch> batch = activeBatch(syncMatrix);
+    GRV_CHECK_TEXT(batch, "s32Ret == 0");
+    return batch->length;
   }
   const std::vector<kepo_image_t> *const images = buffer.imagesOf(node_name);
   GRV_CHECK_TEXT(images, "m_images is empty, please call set_image first");
@@ -63,6 +62,25 @@ int32_t INode::get_bottom_batch() const {
     batch = count;
   }
   return batch >= 0 ? batch : unchecked;
+}
+
+int32_t INode::control(uint32_t command, void *param) {
+  GRV_CHECK_NOT_NULL(param);
+  if (command == KEPO_GRV_NODE_GET_MEMINFO) return get_meminfo(param);
+  ALG_LOG_ERR("unsupport cmd : %d\n", static_cast<int32_t>(command));
+  return -1;
+}
+
+int32_t INode::take_utils_handle() {
+  m_hUtils = m_workspace->utilsHandle();
+  GRV_CHECK_TEXT(m_hUtils, "Please create algtuils handle first");
+  return KEPO_GRV_SOK;
+}
+
+const Buffer *INode::buffer_of(const std::string &blob_name) const {
+  const Buffer *const buffer = m_workspace->get_buffer(blob_name);
+  if (!buffer) ALG_LOG_ERR("get_buffer_info %s 's buff is null\n", blob_name.c_str());
+  return buffer;
 }
 
 int32_t INode::get_meminfo(void *param) const {

@@ -5,7 +5,11 @@
 #include <iterator>
 
 #include "graph/src/core/NodeDef.h"
+#include "graph/src/node/DataConvertNode.h"
+#include "graph/src/node/InferenceNode.h"
+#include "graph/src/node/PreprocNode.h"
 #include "graph/src/node/RegisterNode.h"
+#include "graph/src/node/TransposeNode.h"
 
 namespace KEPO::GRV {
 
@@ -22,8 +26,10 @@ struct Kind {
 };
 
 constexpr Kind kKinds[] = {
-    {NodeTypeTopN, make<CRegisterNode>},     {NodeTypeRegister, make<CRegisterNode>},
-    {NodeTypeProposal, make<CRegisterNode>}, {NodeTypeROIAlign, make<CRegisterNode>},
+    {NodeTypePreproc, make<CPreprocNode>},         {NodeTypeInference, make<CInferenceNode>},
+    {NodeTypeDataConvert, make<CDataConvertNode>}, {NodeTypeTranspose, make<CTransposeNode>},
+    {NodeTypeTopN, make<CRegisterNode>},           {NodeTypeRegister, make<CRegisterNode>},
+    {NodeTypeProposal, make<CRegisterNode>},       {NodeTypeROIAlign, make<CRegisterNode>},
     {NodeTypeAlgutils, make<CRegisterNode>},
 };
 

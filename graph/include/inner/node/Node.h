@@ -20,6 +20,7 @@ struct zqyra_utils_mem_hndl_s;
 
 namespace KEPO::GRV {
 
+class Buffer;
 class Context;
 class CWorkspace;
 class IGraph;
@@ -42,6 +43,9 @@ class INode : public INodeBase {
   INode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace);
   INode(const INode &) = delete;
   INode &operator=(const INode &) = delete;
+
+  // For kinds without commands of their own: answers KEPO_GRV_NODE_GET_MEMINFO.
+  int32_t control(uint32_t command, void *param) override;
 
   // The number of images or of rows in the bottoms, which must agree; -1 when they don't.
   int32_t get_bottom_batch() const;
@@ -81,6 +85,12 @@ class INode : public INodeBase {
  protected:
   // The answer to KEPO_GRV_NODE_GET_MEMINFO.
   int32_t get_meminfo(void *param) const;
+  // Sets m_hUtils; the first step of create for kinds that call utility operations.
+  int32_t take_utils_handle();
+  // As CWorkspace::get_buffer_info, but without its copies. Null with the reason in the log.
+  const Buffer *buffer_of(const std::string &blob_name) const;
+
+  void *m_hUtils = nullptr;  // the workspace's
 
   std::map<std::string, int32_t> m_bottom_data_type;  // element types by blob
   std::map<std::string, int32_t> m_top_data_type;

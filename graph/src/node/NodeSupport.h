@@ -1,0 +1,110 @@
+// What nodes of many kinds need: the batch and the layout of a matrix, matrices of their own, conversion between
+// matrices, and the texts and lists in the records of commands. Nothing here logs; the node knows what to say.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "algutils/include/kepo_types.h"
+#include "graph/include/inner/node/commands.h"
+
+namespace KEPO::GRV {
+
+template <class T>
+bool isOneOf(T value, std::initializer_list<std::common_type_t<T>> values) {
+  return std::find(values.begin(), values.end(), value) != values.end();
+}
+
+// The entries of dimension 0 that hold data.
+struct ActiveBatch {
+  int32_t start;
+  int32_t length;
+};
+
+std::optional<ActiveBatch> activeBatch(kepo_matrix_t matrix);
+// Makes the first entries the active ones: so many, or as many as another matrix has. 0, or negative.
+int32_t setActiveBatch(kepo_matrix_t matrix, int32_t length);
+int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader);
+
+// Of all entries of dimension 0.
+uint64_t bytesOf(kepo_matrix_t matrix);
+
+// Dimension 1 counts the channels, wherever they lie in memory. They can lie last with 3 and with 4 dimensions.
+enum class Layout { channelsFirst, channelsLast, other };
+Layout layoutOf(kepo_matrix_t matrix);
+
+// Whether a picture of this zqyra_colorspace_e has its chroma below its luma, in half as many rows.
+bool hasChromaRows(uint32_t color_space);
+
+// The matrices that a node has made. They go with the list.
+class OwnedMatrices {
+ public:
+  explicit OwnedMatrices(zqyra_utils_mem_hndl_s *memory) : m_memory(memory) {}
+  ~OwnedMatrices() { destroy(); }
+  OwnedMatrices(const OwnedMatrices &) = delete;
+  OwnedMatrices &operator=(const OwnedMatrices &) = delete;
+
+  // A dense matrix that has its memory at once, so that no run allocates. Null: there is none, and nothing was taken.
+  kepo_matrix_t create(int32_t ndims, const int32_t sizes[], uint32_t type);
+  kepo_matrix_t createLike(kepo_matrix_t shape, uint32_t type);
+  // What they take together, for KEPO_GRV_NODE_GET_MEMINFO.
+  uint64_t bytes() const;
+  // 0, or -1: the matrix that refused stays in the list, with those behind it.
+  int32_t destroy();
+
+ private:
+  zqyra_utils_mem_hndl_s *const m_memory;
+  std::vector<kepo_matrix_t> m_matrices;
+};
+
+// Converts the active entries of a matrix, wherever they begin, to the element type and storage order of another.
+class BatchConverter {
+ public:
+  BatchConverter() = default;
+  ~BatchConverter();
+  BatchConverter(const BatchConverter &) = delete;
+  BatchConverter &operator=(const BatchConverter &) = delete;
+
+  // The destination's active entries must be its first, and as many: followBatch. 0, or negative.
+  int32_t convert(void *utils_handle, kepo_matrix_t src, kepo_matrix_t dst);
+
+ private:
+  kepo_matrix_t m_view = nullptr;  // of the last source that did not begin at 0; kept only to be moved to the next
+};
+
+// A text field of a record, which the sender may have left without its end.
+template <size_t N>
+std::string_view textOf(const char (&field)[N]) {
+  return {field, strnlen(field, N)};
+}
+
+// Write a command's answer and return 0: a value, or as much of a text as fits with its end.
+template <class T>
+int32_t answer(void *param, const T &value) {
+  memcpy(param, &value, sizeof value);
+  return 0;
+}
+int32_t answerText(void *field, size_t size, const std::string &text);
+
+// Answers a question for a list with the entries of a table by blob name. fill(record, value) writes the value, and
+// tells whether the entry belongs in the list. False: the list has fewer records than the table has entries.
+template <class Table, class Fill>
+bool fillList(infer_name_type_list_t &list, const Table &table, Fill fill) {
+  if (list.num < table.size() || (!list.records && !table.empty())) return false;
+  list.num = 0;
+  for (const auto &[name, value] : table) {
+    infer_name_type_t &record = list.records[list.num];
+    if (!fill(record, value)) continue;
+    answerText(record.name, sizeof record.name, name);
+    ++list.num;
+  }
+  return true;
+}
+
+}  // namespace KEPO::GRV
