@@ -191,16 +191,17 @@ int ZQYRA_SDK_Utils_LogRestoreWriter(void) {
 }
 
 int ZQYRA_SDK_Utils_Log2File_init(const zqyra_utils_log_ctrl_s *ctrl) {
-  if (!ctrl || !ctrl->param) return FATAL_REPORT(-1);
+  if (!ctrl) return FATAL_REPORT(-1);
+  if (ctrl->cmd != ZQYRA_LOG_CTRL_MASK && ctrl->cmd != ZQYRA_LOG_CTRL_OUTPUT) {
+    printf("Invalid cmd:0x%x\n", ctrl->cmd);
+    return 0;
+  }
+  if (!ctrl->param) return FATAL_REPORT(-1);
   if (ctrl->cmd == ZQYRA_LOG_CTRL_MASK) {
     const uint32_t mask = *static_cast<const uint32_t *>(ctrl->param);
     LOG_TABLE("Change mask from 0x%x to 0x%x\n", state.mask.load(), mask);
     state.mask = mask;
     return 0;
-  }
-  if (ctrl->cmd != ZQYRA_LOG_CTRL_OUTPUT) {
-    printf("Invalid cmd:0x%x\n", ctrl->cmd);
-    return -1;
   }
   const auto &file = *static_cast<const zqyra_utils_log_file_prm_s *>(ctrl->param);
   if (file.mode != 1) {
@@ -225,9 +226,9 @@ int ZQYRA_SDK_Utils_LogRemoveFile(const zqyra_utils_log_state_s *from) {
   if (!from) return FATAL_REPORT(-1);
   char name[128];
   buildFileName(from->basePath, name);
-  const int status = unlink(name);
+  const bool gone = unlink(name) == 0 || errno == ENOENT;
   printf("rm %s\n", name);
-  return status;
+  return gone ? 0 : -1;
 }
 
 zqyra_utils_log_state_s *ZQYRA_SDK_Utils_LogGetState(void) {

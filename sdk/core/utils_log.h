@@ -57,13 +57,22 @@ struct zqyra_utils_log_file_prm_s {
 // Returns the writer's result, 0 for a level outside the mask.
 int ZQYRA_SDK_Utils_Log(uint32_t level, uint32_t colour, const char *format, ...) __attribute__((format(printf, 3, 4)));
 
+// Not counted. The log works without them; a start closes the log file and puts the output back on the console.
 int ZQYRA_SDK_Utils_LogInit(void);
 int ZQYRA_SDK_Utils_LogDeInit(void);
+
+// The writer is called on the thread that logs, by several at once; what it logs itself goes to the console. A line
+// that is on its way may still reach the writer that has just been replaced.
 int ZQYRA_SDK_Utils_LogRegister(const zqyra_utils_log_write_fn *writer);
 int ZQYRA_SDK_Utils_LogRestoreWriter(void);
+
+// Sets the mask or the output; an unknown command is named and passed over. -1 when the file can't be had as asked.
 int ZQYRA_SDK_Utils_Log2File_init(const zqyra_utils_log_ctrl_s *ctrl);
+// Opens the log file anew, empty.
 int ZQYRA_SDK_Utils_LogOpenFile(void);
+// The default writer: to the console or the file, whichever is set. -1 for a line that was dropped.
 int ZQYRA_SDK_Utils_LogWrite2File(uint32_t level, uint32_t colour, const char *format, va_list args);
+// -1 when the file is still there afterwards.
 int ZQYRA_SDK_Utils_LogRemoveFile(const zqyra_utils_log_state_s *state);
 zqyra_utils_log_state_s *ZQYRA_SDK_Utils_LogGetState(void);
 

@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
+#include <vector>
 
 #include "sdk/core/osa_mutex.h"
 #include "tests/support/log_capture.h"
@@ -73,6 +75,26 @@ TEST(Log, MaskAndColoursOfTheConsole) {
             "plain\033[m");
 }
 
+TEST(Log, ALineBelowTheMaskIsNotFormatted) {
+  LogCapture log;
+  setMask(0x7);
+  log.clear();
+  int formatted = -1;
+  EXPECT_EQ(LOG_TABLE("%n", &formatted), 0);
+  EXPECT_EQ(formatted, -1);
+  EXPECT_EQ(log.count(""), 0);
+  setMask(0xF);
+  LOG_TABLE("%n", &formatted);
+  EXPECT_GT(formatted, 0);
+}
+
+TEST(Log, PassesOverAnUnknownCommand) {
+  testing::internal::CaptureStdout();
+  const zqyra_utils_log_ctrl_s ctrl{0x1A, nullptr};
+  EXPECT_EQ(ZQYRA_SDK_Utils_Log2File_init(&ctrl), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Invalid cmd:0x1a\n");
+}
+
 int writerThatLogs(uint32_t, uint32_t, const char *, va_list) {
   LOG_ERR("log write callback function calls failed\n");
   return 7;
@@ -102,8 +124,8 @@ TEST_F(LogFile, StampsCutsAndStartsAnew) {
   const size_t message = text.find('x');
   EXPECT_EQ(text.size() - message, 2047u);
   int field[6];
-  EXPECT_EQ(sscanf(text.c_str(), " %d/%d/%d %d:%d:%d ", &field[0], &field[1], &field[2], &field[3], &field[4], &field[5]),
-            6);
+  EXPECT_EQ(
+      sscanf(text.c_str(), " %d/%d/%d %d:%d:%d ", &field[0], &field[1], &field[2], &field[3], &field[4], &field[5]), 6);
 
   ASSERT_EQ(toFile(0, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
   EXPECT_EQ(content(), "");
@@ -127,6 +149,32 @@ TEST_F(LogFile, FullFileIsWrittenAgainFromItsHead) {
   const std::string text = content();
   EXPECT_EQ(text.size(), size);
   EXPECT_LT(text.find('b'), text.find('a'));
+}
+
+TEST_F(LogFile, LinesOfManyThreadsStayWholeWhileTheLogStops) {
+  ASSERT_EQ(toFile(0, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
+  std::vector<std::thread> threads;
+  for (const char letter : {'a', 'b', 'c', 'd'}) {
+    threads.emplace_back([letter] {
+      for (int i = 0; i < 200; ++i) EXPECT_EQ(log(std::string(100, letter) + "\n"), 0);
+    });
+  }
+  EXPECT_EQ(ZQYRA_SDK_Utils_LogDeInit(), 0);
+  for (std::thread &thread : threads) thread.join();
+
+  std::istringstream text(content());
+  int lines = 0;
+  for (std::string line; std::getline(text, line); ++lines) {
+    ASSERT_EQ(line.substr(line.rfind(' ') + 1), std::string(100, line.back()));
+  }
+  EXPECT_EQ(lines, 800);
+}
+
+TEST_F(LogFile, IsRemovedOnRequest) {
+  ASSERT_EQ(toFile(0, ZQYRA_LOG_FULL_TO_CONSOLE), 0);
+  EXPECT_EQ(ZQYRA_SDK_Utils_LogRemoveFile(ZQYRA_SDK_Utils_LogGetState()), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(folder_));
+  EXPECT_EQ(ZQYRA_SDK_Utils_LogRemoveFile(ZQYRA_SDK_Utils_LogGetState()), 0);
 }
 
 TEST_F(LogFile, RefusesAnUnknownPolicyAndAMissingFolder) {
