@@ -36,16 +36,19 @@ bool isValid(const zqyra_utils_cfg_s *cfg, yra::Where where) {
   return false;
 }
 
-// The text of an item; null when it is missing.
-const char *findText(zqyra_utils_cfg_s &cfg, int sections, const zqyra_utils_cfg_item_s &item) {
-  const size_t length = strlen(item.section);
+// The first one whose name begins with the text; null when there is none.
+const char *findSection(const dictionary *items, int sections, const char *text) {
   for (int i = 0; i < sections; ++i) {
-    const char *const section = iniparser_getsecname(cfg.items.get(), i);
-    if (strncmp(section, item.section, length) != 0) continue;
-    const size_t needed = snprintf(cfg.itemName, sizeof cfg.itemName, "%s:%s", section, item.key);
-    return needed < sizeof cfg.itemName ? iniparser_getstring(cfg.items.get(), cfg.itemName, nullptr) : nullptr;
+    const char *const section = iniparser_getsecname(items, i);
+    if (strncmp(section, text, strlen(text)) == 0) return section;
   }
   return nullptr;
+}
+
+// The text of an item; null when it is missing.
+const char *findText(zqyra_utils_cfg_s &cfg, const char *section, const char *key) {
+  const size_t needed = snprintf(cfg.itemName, sizeof cfg.itemName, "%s:%s", section, key);
+  return needed < sizeof cfg.itemName ? iniparser_getstring(cfg.items.get(), cfg.itemName, nullptr) : nullptr;
 }
 
 int readValue(const char *text, zqyra_utils_cfg_item_s &item) {
@@ -107,18 +110,18 @@ int ZQYRA_SDK_Utils_Cfg_Create(zqyra_utils_cfg_s **out, const zqyra_utils_cfg_pr
 int ZQYRA_SDK_Utils_Cfg_Get(zqyra_utils_cfg_s *cfg, zqyra_utils_cfg_item_s *item) {
   if (!isValid(cfg, YRA_HERE)) return -1;
   if (!item || !item->section || !item->key) return FATAL_REPORT(-1);
-  if (item->type > ZQYRA_UTILS_CFG_I64) {
-    LOG_ERR("invalid item_type:%d\n", item->type);
-    return -1;
-  }
+  const bool knownType = item->type <= ZQYRA_UTILS_CFG_I64;
   int sections = 0;
+  const char *section = nullptr;
   int result = -1;
   {
     const yra::OsaLock guard(cfg->lock);
     sections = iniparser_getnsec(cfg->items.get());
-    result = readValue(findText(*cfg, sections, *item), *item);
+    section = findSection(cfg->items.get(), sections, item->section);
+    if (knownType) result = readValue(section ? findText(*cfg, section, item->key) : nullptr, *item);
   }
   if (sections <= 0) LOG_WARN("cfgFile sectNum is 0\n");
+  if (section && !knownType) LOG_ERR("invalid item_type:%d\n", item->type);
   return result;
 }
 

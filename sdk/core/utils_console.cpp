@@ -152,10 +152,12 @@ int ZQYRA_SDK_Utils_ConsoleHelp(int, char **) {
   return 0;
 }
 
-int ZQYRA_SDK_Utils_ConsoleDispatch(char *line) {
+int ZQYRA_SDK_Utils_ConsoleDispatch(char *line) try {
   if (!line) return FATAL_REPORT(-1);
   std::vector<char *> words = split(line);
   return dispatch(words);
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_ConsoleGetString(char **out) {
@@ -181,7 +183,7 @@ int ZQYRA_SDK_Utils_ConsoleGetString(char **out) {
   return 0;
 }
 
-int ZQYRA_SDK_Utils_ConsoleRun(void) {
+int ZQYRA_SDK_Utils_ConsoleRun(void) try {
   for (;;) {
     printf(">> ");
     char *line = nullptr;
@@ -195,6 +197,8 @@ int ZQYRA_SDK_Utils_ConsoleRun(void) {
   }
   LOG_INFO("exit console!\n");
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_ConsoleGetCh(void) {
@@ -269,6 +273,6 @@ int ZQYRA_SDK_Utils_ConsoleFindHistory(int key, uint64_t *length) {
   if (up) printf("%s ", __func__);
   printf("%s", console.line);
   fflush(stdout);
-  *length = strlen(console.line);
+  *length = console.shown = strlen(console.line);
   return -1;
 }

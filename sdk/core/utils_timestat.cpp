@@ -17,7 +17,7 @@ struct Cycle {
   uint64_t maximum = 0;
   uint64_t sum = 0;
 
-  double average() const { return count ? static_cast<double>(sum) / count : 0; }
+  float average() const { return count ? static_cast<float>(sum) / count : 0; }
 };
 
 }  // namespace

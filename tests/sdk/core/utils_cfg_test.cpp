@@ -1,6 +1,7 @@
 #include "sdk/core/utils_cfg.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -20,10 +21,11 @@ class Cfg : public testing::Test {
   }
 
   void load(const char *text) {
-    const std::string path = testing::TempDir() + "cfg_test.ini";
+    const std::string path = testing::TempDir() + "cfg_test" + std::to_string(getpid()) + ".ini";
     std::ofstream(path) << text;
     const zqyra_utils_cfg_prm_s prm{path.c_str(), {}};
     ASSERT_EQ(ZQYRA_SDK_Utils_Cfg_Create(&cfg_, &prm), 0);
+    unlink(path.c_str());
   }
 
   int get(uint32_t type, const char *section, const char *key) {
@@ -53,6 +55,8 @@ TEST_F(Cfg, ReadsNumbersInTheirBase) {
     EXPECT_EQ(get(c.type, "chip", c.key), c.result) << c.key;
     EXPECT_EQ(c.type == ZQYRA_UTILS_CFG_I32 ? item_.value.i32 : item_.value.i64, c.value) << c.key;
   }
+  EXPECT_EQ(get(3, "board", "hex"), -1);
+  EXPECT_FALSE(log_.has("invalid item_type")) << "a missing section is answered in silence";
   EXPECT_EQ(get(3, "chip", "hex"), -1);
   EXPECT_TRUE(log_.has("invalid item_type:3\n"));
 }

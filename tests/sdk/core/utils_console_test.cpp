@@ -95,14 +95,13 @@ TEST_F(Console, CutsLongLines) {
 }
 
 TEST_F(Console, RunsAShellAndEndsWithItsInput) {
-  const std::string path = testing::TempDir() + "console_test_shell";
-  unlink(path.c_str());
+  const std::string path = testing::TempDir() + "console_test_shell" + std::to_string(getpid());
   ZQYRA_SDK_Utils_ConsoleRegCmd("remember", remember, "");
   type("remember one two\n\nshell\ntouch " + path + "\n");
   shutdown(terminal_, SHUT_WR);
   EXPECT_EQ(ZQYRA_SDK_Utils_ConsoleRun(), 0);
   EXPECT_EQ(words, (std::vector<std::string>{"one", "two"}));
-  EXPECT_EQ(access(path.c_str(), F_OK), 0);
+  EXPECT_EQ(unlink(path.c_str()), 0) << "the shell has made it";
   EXPECT_TRUE(log_.has("(ZQYRA_SDK_Utils_ConsoleRun):exit console!\n"));
 }
 
@@ -120,6 +119,23 @@ TEST_F(Console, CompletesWhatIsTyped) {
   const std::string shown = testing::internal::GetCapturedStdout();
   testing::internal::CaptureStdout();
   EXPECT_NE(shown.find("\nhelp  hello  \nYRA_DEBUG >> "), std::string::npos) << shown;
+}
+
+TEST_F(Console, HistoryKeysReplaceWhatIsShown) {
+  type("xy\n");
+  readLine();
+  uint64_t length = 2;
+  EXPECT_EQ(ZQYRA_SDK_Utils_ConsoleFindHistory('x', &length), -1);
+  EXPECT_EQ(length, 2u);
+  EXPECT_EQ(ZQYRA_SDK_Utils_ConsoleFindHistory(ZQYRA_CONSOLE_KEY_UP, &length), -1);
+  EXPECT_EQ(length, 0u);
+
+  ZQYRA_SDK_Utils_ConsoleRegCmd("remember", remember, "");
+  EXPECT_EQ(ZQYRA_SDK_Utils_ConsoleComplete(), -1);
+  const std::string shown = testing::internal::GetCapturedStdout();
+  testing::internal::CaptureStdout();
+  EXPECT_NE(shown.find("\b \b\b \bZQYRA_SDK_Utils_ConsoleFindHistory \nhelp  "), std::string::npos)
+      << "every command begins with the empty line: " << shown;
 }
 
 TEST_F(Console, ReadsKeysAndLeavesTheTerminalAsItWas) {

@@ -65,6 +65,12 @@ TEST_F(TimeStat, ASampleEntersOneListOfExtremesAtMost) {
             "[     7]  [    -1]  [    -1]  [    -1]  [    -1]  |\n");
 }
 
+TEST_F(TimeStat, AveragesInSinglePrecision) {
+  create(1, 3);
+  add({3, 3, 4});
+  expectResult(3, 4, 10.0f / 3);
+}
+
 TEST_F(TimeStat, AveragesSumsBeyond32Bits) {
   create(1, 2, 1);
   add({3000000000, 5000000000});
