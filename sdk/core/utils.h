@@ -7,9 +7,14 @@ struct zqyra_sdk_debug_prm_s;
 
 extern "C" {
 
+// For the core's start and stop, which count the users and come one at a time. A stop ends at the first module that
+// refuses, with its result; the next start takes up those that were stopped.
 int ZQYRA_SDK_Utils_Init(void);
 int ZQYRA_SDK_Utils_DeInit(void);
+
+// Hands the request to the module that it names.
 int ZQYRA_SDK_Utils_Debug(zqyra_sdk_debug_prm_s *request);
+// The same from the words "utils <subModule> <cmd> <hndl>".
 int ZQYRA_SDK_Utils_DebugRt(int argc, char **argv);
 void ZQYRA_SDK_Utils_DebugHelp(void);
 
