@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -96,9 +97,8 @@ class Module : public ModuleBase {
   // shows and print it afterwards.
   template <class F>
   void each(F f) {
-    lock();
+    std::lock_guard<ModuleBase> guard(*this);
     for (ModuleObject *object = first_; object; object = object->next) f(*static_cast<Object *>(object));
-    unlock();
   }
 
   // The same for one object, or for all when it is null. An address at which no live object stands is passed over, so

@@ -236,7 +236,7 @@ int ZQYRA_SDK_Utils_Arena_Create(zqyra_utils_arena_s **out, const zqyra_utils_ar
   yra::CpuMemory ownMemory;
   if (!prm->memory) {
     char name[128];
-    snprintf(name, sizeof name, "%s_arena", prm->name);
+    snprintf(name, sizeof name, "%.127s_arena", prm->name);
     ownMemory = yra::makeCpuMemory(name);
     if (!ownMemory) return -1;
   }
@@ -304,7 +304,7 @@ int ZQYRA_SDK_Utils_Arena_Reset(zqyra_utils_arena_s *arena) {
   return 0;
 }
 
-int ZQYRA_SDK_Utils_Arena_Debug(zqyra_utils_arena_s *arena, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Utils_Arena_Debug(zqyra_utils_arena_s *arena, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (!module.requireStarted(YRA_HERE)) return -1;
   const yra::StdoutRedirect redirect(request->path);
@@ -321,4 +321,6 @@ int ZQYRA_SDK_Utils_Arena_Debug(zqyra_utils_arena_s *arena, zqyra_sdk_debug_prm_
     printBlocks(arena);
   }
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }

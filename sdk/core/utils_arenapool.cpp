@@ -201,7 +201,7 @@ void *ZQYRA_SDK_Utils_ArenaPool_Alloc(zqyra_utils_arena_s *arena, int32_t size) 
   return ZQYRA_SDK_Utils_Arena_Alloc(arena, size);
 }
 
-int ZQYRA_SDK_Utils_ArenaPool_Debug(zqyra_utils_arenapool_s *pool, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Utils_ArenaPool_Debug(zqyra_utils_arenapool_s *pool, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (!module.requireStarted(YRA_HERE)) return -1;
   if (request->cmd != ZQYRA_UTILS_ARENAPOOL_DEBUG_TABLE) return 0;
@@ -210,4 +210,6 @@ int ZQYRA_SDK_Utils_ArenaPool_Debug(zqyra_utils_arenapool_s *pool, zqyra_sdk_deb
   const yra::StdoutRedirect redirect(request->path);
   print(rows);
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }

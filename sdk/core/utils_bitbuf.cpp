@@ -115,7 +115,7 @@ int ZQYRA_SDK_Utils_BitBufDeInit(void) {
   return module.stop(YRA_HERE);
 }
 
-int ZQYRA_SDK_Utils_BitBufCreate(zqyra_utils_bitbuf_s **out, const zqyra_utils_bitbuf_prm_s *prm) {
+int ZQYRA_SDK_Utils_BitBufCreate(zqyra_utils_bitbuf_s **out, const zqyra_utils_bitbuf_prm_s *prm) try {
   if (!out || !prm) return FATAL_REPORT(-1);
   if (!module.requireStarted(YRA_HERE)) return -1;
   yra::HeapPtr<zqyra_utils_bitbuf_s> bitbuf(yra::heapNew<zqyra_utils_bitbuf_s>());
@@ -124,6 +124,8 @@ int ZQYRA_SDK_Utils_BitBufCreate(zqyra_utils_bitbuf_s **out, const zqyra_utils_b
   module.add(bitbuf.get());
   *out = bitbuf.release();
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_BitBufDelete(zqyra_utils_bitbuf_s *bitbuf) {

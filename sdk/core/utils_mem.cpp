@@ -15,7 +15,6 @@ struct zqyra_utils_mem_hndl_s {
 };
 
 yra::Module<zqyra_utils_mem_sub_s> yra::memSubs(nullptr, "ZQYRA_SDK_Utils_Mem_PrintObjName");
-std::atomic<uint32_t> yra::memUsers{0};
 
 namespace {
 
@@ -215,13 +214,13 @@ void *cleared(void *memory, uint64_t size) {
 }  // namespace
 
 int ZQYRA_SDK_Utils_Mem_Init(void) {
+  // Before the module counts as started: a second caller may make a handle at once.
+  ZQYRA_SDK_Utils_Mem_RegBackends();
   const yra::ModuleChange change = yra::memSubs.enter();
-  yra::memUsers = change.users;
   if (change.kind == yra::ModuleChange::Joined) {
     LOG_INFO("Module mem refCnt:%d\n", change.users);
     return 0;
   }
-  ZQYRA_SDK_Utils_Mem_RegBackends();
   yra::startMemFigures();
   LOG_INFO(" Module mem inited, refCnt:%d\n", change.users);
   return 0;
@@ -233,7 +232,6 @@ int ZQYRA_SDK_Utils_Mem_DeInit(void) {
     LOG_WARN("invalid refCnt:%d\n", 0);
     return -1;
   }
-  yra::memUsers = change.users;
   if (change.kind == yra::ModuleChange::Left) LOG_WARN("pModule->refCnt:%u\n", change.users);
   yra::printMemTable(nullptr);
   if (change.kind == yra::ModuleChange::Left) return 0;

@@ -104,12 +104,9 @@ namespace yra {
 
 extern Module<zqyra_utils_mem_sub_s> memSubs;
 
-// How many starts of the service have not been stopped.
-extern std::atomic<uint32_t> memUsers;
-
 // Opens the plain heap's books and forgets what earlier starts have recorded.
 void startMemFigures();
-// The table of all items; with a null path on standard output.
-void printMemTable(const char *path);
+// The table of all items; with a null path on standard output. -1 when there is no memory for its rows.
+int printMemTable(const char *path);
 
 }  // namespace yra

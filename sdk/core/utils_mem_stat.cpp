@@ -105,7 +105,7 @@ void printHeapDetail() {
 
   const yra::MemUsage heap = yra::heapUsage();
   LOG_TABLE("Detail of Default item:\n");
-  if (yra::memUsers != 0) {
+  if (yra::memSubs.users() != 0) {
     printBalance("Core using", core);
     printBalance("APP  using", heap - core);
     LOG_TABLE("Make Sure Num of Call ZQYRA_SDK_Init == ZQYRA_SDK_DeInit to release all mem!\n");
@@ -122,7 +122,7 @@ void printTable(const std::vector<Row> &rows, const char *path) {
   LOG_TABLE(
       "|------------------------------------Utils Debug Start:mem--------------------------------------------|\n");
   printLibraryHeap();
-  LOG_TABLE("MemInfo refCnt:%d \n", yra::memUsers.load());
+  LOG_TABLE("MemInfo refCnt:%d \n", yra::memSubs.users());
   printRows(rows);
   printHeapDetail();
   LOG_TABLE(
@@ -175,10 +175,13 @@ void yra::startMemFigures() {
   coreUsage = appUsage = {};
 }
 
-void yra::printMemTable(const char *path) {
+int yra::printMemTable(const char *path) try {
   std::vector<Row> rows{heapRow()};
   memSubs.each([&](Sub &sub) { rows.push_back(subRow(sub)); });
   printTable(rows, path);
+  return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 bool yra::MemBacktrace::toggle(const char *path) {
@@ -206,6 +209,7 @@ void yra::MemBacktrace::print(Title title) {
   const int count = backtrace(addresses, std::size(addresses));
   const std::unique_ptr<char *, void (*)(void *)> names(backtrace_symbols(addresses, count), free);
   for (int i = 0; names && i < count; ++i) LOG_TABLE("%s\n", names.get()[i]);
+  fflush(stdout);
   printing = false;
 }
 
@@ -234,7 +238,7 @@ int ZQYRA_SDK_Utils_Mem_RecordAppUsage(void) {
   return 0;
 }
 
-int ZQYRA_SDK_Utils_Mem_Debug(zqyra_utils_mem_hndl_s *hndl, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Utils_Mem_Debug(zqyra_utils_mem_hndl_s *hndl, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (request->cmd != ZQYRA_SDK_DEBUG_PRINT) {
     LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
@@ -243,7 +247,8 @@ int ZQYRA_SDK_Utils_Mem_Debug(zqyra_utils_mem_hndl_s *hndl, zqyra_sdk_debug_prm_
   if (!request->args) return 0;
   switch (request->args[0]) {
     case 0:
-      hndl ? printHandle(hndl, request->path) : yra::printMemTable(request->path);
+      if (!hndl) return yra::printMemTable(request->path);
+      printHandle(hndl, request->path);
       return 0;
     case 1:
       ZQYRA_SDK_Utils_Mem_DebugSetBt_Inner(hndl, request->path);
@@ -252,6 +257,8 @@ int ZQYRA_SDK_Utils_Mem_Debug(zqyra_utils_mem_hndl_s *hndl, zqyra_sdk_debug_prm_
       LOG_ERR("Invalid cmd:0x%x\n", request->args[0]);
       return -1;
   }
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_Mem_GetDebugStats(zqyra_utils_mem_stat_s *entries, uint32_t *count) {

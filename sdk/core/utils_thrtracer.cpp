@@ -130,8 +130,9 @@ std::atomic<int64_t> cutoff{0};
 struct OwnSlot {
   Slot *slot = nullptr;
 
+  // A thread that has signed in more than once stamps into its first slot, but holds them all.
   ~OwnSlot() {
-    if (!slot) return;
+    if (!std::exchange(slot, nullptr)) return;
     for (Slot &each : slots()) each.signOut();
   }
 };
@@ -263,7 +264,7 @@ class TraceFile {
 
 }  // namespace
 
-int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) {
+int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) try {
   if (!name) return FATAL_REPORT(-1);
   bool first;
   int skipSeconds = -1;
@@ -285,6 +286,8 @@ int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) {
   if (skipSeconds >= 0) LOG_INFO("tracer: recording starts after %d seconds\n", skipSeconds);
   LOG_INFO("tracer: thread %lu registered as %s\n", pthread_self(), name);
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_ThrTracer_Init(void) {
@@ -345,7 +348,7 @@ int ZQYRA_SDK_Utils_ThrTracer_Stamp(const char *category, const char *phase, con
   return 0;
 }
 
-int ZQYRA_SDK_Utils_ThrTracer_Report(const char *path) {
+int ZQYRA_SDK_Utils_ThrTracer_Report(const char *path) try {
   if (!path) return FATAL_REPORT(-1);
   if (countSlots(Use::Free) == kMaxThreads) {
     LOG_ERR("tracer: nothing to report, no thread registered\n");
@@ -368,4 +371,6 @@ int ZQYRA_SDK_Utils_ThrTracer_Report(const char *path) {
   if (!file.finish()) return -1;
   LOG_ERR("tracer: %d events written, %d discarded, file %s\n", file.written(), file.discarded(), path);
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }

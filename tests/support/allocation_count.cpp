@@ -6,15 +6,24 @@
 
 namespace {
 std::atomic<int> count{0};
-}
+thread_local bool exhausted = false;
+}  // namespace
 
 int allocationCount() {
   return count;
 }
 
+NoMemory::NoMemory() {
+  exhausted = true;
+}
+
+NoMemory::~NoMemory() {
+  exhausted = false;
+}
+
 void *operator new(size_t size, const std::nothrow_t &) noexcept {
-  ++count;
-  return malloc(size);
+  count.fetch_add(1, std::memory_order_relaxed);  // an ordering here would hide races from the thread sanitiser
+  return exhausted ? nullptr : malloc(size);
 }
 
 void *operator new(size_t size) {

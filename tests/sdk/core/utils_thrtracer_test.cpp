@@ -1,6 +1,7 @@
 #include "sdk/core/utils_thrtracer.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -17,7 +18,10 @@ namespace {
 // Every thread of a test ends in it, so that the next test finds no thread signed in.
 class ThrTracer : public testing::Test {
  protected:
-  void TearDown() override { ZQYRA_SDK_Utils_ThrTracer_DeInit(); }
+  void TearDown() override {
+    ZQYRA_SDK_Utils_ThrTracer_DeInit();
+    unlink(path_.c_str());
+  }
 
   static int stamp(const char *phase, const char *name = "resize") {
     const zqyra_utils_tracer_info_s info{4, 17, name, nullptr, 3};
@@ -30,7 +34,7 @@ class ThrTracer : public testing::Test {
     return nlohmann::json::parse(file).at("traceEvents");
   }
 
-  std::string path_ = testing::TempDir() + "trace.json";
+  std::string path_ = testing::TempDir() + "trace" + std::to_string(getpid()) + ".json";
   LogCapture log_;
 };
 
