@@ -41,7 +41,8 @@ struct Block {
   View device;
   View cpu;  // the cached mapping; a block of the common pool has none
   View met;
-  std::vector<uint8_t *> mappings;  // uncached ones, into the device view
+  std::vector<uint8_t *> mappings;                                       // uncached ones, into the device view
+  std::unique_ptr<std::mutex> meeting = std::make_unique<std::mutex>();  // threads may flush one block at once
 };
 
 std::mutex mutex;
@@ -108,6 +109,7 @@ Place findPhysical(uint64_t phys, uint64_t size) {
 
 // A line that the CPU has changed goes to the device, any other is taken from it.
 void meet(Block &block, uint32_t from, uint32_t to) {
+  std::lock_guard<std::mutex> guard(*block.meeting);
   uint8_t line[kLine];
   for (uint32_t at = from / kLine * kLine; at < to; at += kLine) {
     const size_t length = std::min(kLine, block.size - at);

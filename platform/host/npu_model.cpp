@@ -38,6 +38,11 @@ void readPicture(const BlobTensor &tensor, const uint8_t *luma, float *planes) {
   }
 }
 
+bool isSound(const BlobTensor &tensor) {
+  if (tensor.format == NVT_PIXEL_NV12 && (tensor.width % 2 != 0 || tensor.height % 2 != 0)) return false;
+  return memchr(tensor.name, 0, sizeof tensor.name) && memchr(tensor.layer, 0, sizeof tensor.layer);
+}
+
 }  // namespace
 
 std::unique_ptr<Model> readModel(const char *function, const nvt_mem_s &memory) {
@@ -55,8 +60,11 @@ std::unique_ptr<Model> readModel(const char *function, const nvt_mem_s &memory) 
   }
   for (auto [list, count] : {std::pair(&model->inputs, header.inputs), std::pair(&model->outputs, header.outputs)}) {
     list->resize(count);
-    memcpy(list->data(), next, count * sizeof(BlobTensor));
-    next += count * sizeof(BlobTensor);
+    for (BlobTensor &tensor : *list) {
+      memcpy(&tensor, next, sizeof tensor);
+      next += sizeof tensor;
+      if (!isSound(tensor)) return refuse(function, "an input or output of the blob is damaged"), nullptr;
+    }
   }
   model->description = next;
   model->weights = next + header.descriptionSize;

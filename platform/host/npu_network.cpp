@@ -192,7 +192,7 @@ int vendor_ai3_net_open(uint32_t *id, const nvt_ai_open_config_s *config, nvt_ai
   }
   try {
     network->net = load(model);
-  } catch (const cv::Exception &error) {
+  } catch (const std::exception &error) {
     return refuse(__func__, "%s", error.what());
   }
   network->blob = config->model;
@@ -291,7 +291,7 @@ int vendor_ai3_net_proc(uint32_t id) {
   int status = 0;
   try {
     status = run(__func__, *network);
-  } catch (const cv::Exception &error) {
+  } catch (const std::exception &error) {
     status = refuse(__func__, "%s", error.what());
   }
   addBusyTime(std::chrono::steady_clock::now() - start);
