@@ -5,6 +5,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <bitset>
 #include <cstdio>
 #include <iterator>
 #include <mutex>
@@ -196,20 +197,20 @@ int startServices() {
 constexpr int (*kStops[])() = {stopGfx, stopIve,    releaseOperations, giveBackShadowBuffer,
                                stopNpu, stopMemory, stopCommon};
 
-// The first stop still to be done; behind the last one unless a stop of the platform has failed part-way.
-auto nextStop = std::end(kStops);
+// Those that a failed stop of the platform has left undone.
+std::bitset<std::size(kStops)> pendingStops;
 
-int stopServices() {
-  for (nextStop = std::begin(kStops); nextStop != std::end(kStops); ++nextStop) {
-    const int status = (*nextStop)();
-    if (status != 0) return status;
-  }
-  return 0;
+int runStop(size_t index) {
+  const int status = kStops[index]();
+  pendingStops[index] = status != 0;
+  return status;
 }
 
 // What a failed stop has left up would be in the way of a new start.
 void finishFailedStop() {
-  for (; nextStop != std::end(kStops); ++nextStop) (*nextStop)();
+  for (size_t i = 0; i < std::size(kStops); ++i) {
+    if (pendingStops[i]) runStop(i);
+  }
 }
 
 // Held over a whole start or stop: the file puts processes in a row, the mutex orders the memory of threads.
@@ -233,9 +234,11 @@ class PlatformLock {
 
 int stopLastUser() {
   yra::env::unset(kInitCount);
-  const int status = stopServices();
-  if (status != 0) {
-    NVT_ERROR_IN("IT_SDK_DeInit", "SDK free Failed!!! InitCnt:%d\n", 0);
+  pendingStops.set();
+  for (size_t i = 0; i < std::size(kStops); ++i) {
+    const int status = runStop(i);
+    if (status == 0) continue;
+    if (kStops[i] != releaseOperations) NVT_ERROR_IN("IT_SDK_DeInit", "SDK free Failed!!! InitCnt:%d\n", 0);
     return status;
   }
   NVT_PRINT_IN("IT_SDK_DeInit", Warning, "SDK free Success!!! InitCnt:%d\n", 0);
@@ -258,6 +261,7 @@ int IT_SDK_Init(void) {
   finishFailedStop();
   const int status = startServices();
   if (status != 0) return status;
+  pendingStops.reset();
   set_sdk_init_cnt(1);
   NVT_WARN("init_cnt=%d, SVN Version=%d\n\n", get_sdk_init_cnt(), kBuildNumber);
   return 0;

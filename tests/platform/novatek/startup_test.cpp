@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/host/nvt_host.h"
+#include "platform/novatek/block.h"
 #include "platform/novatek/environment.h"
 
 namespace {
@@ -93,6 +94,17 @@ TEST_F(Startup, AFailedStopIsFinishedByTheNextStart) {
     EXPECT_EQ(IT_SDK_DeInit(), 0) << stop;
     EXPECT_TRUE(nvt_host::usage() == nvt_host::Usage{}) << stop;
   }
+}
+
+TEST_F(Startup, AStopThatIsHeldUpIsFinishedOnceItCanBe) {
+  ASSERT_EQ(IT_SDK_Init(), 0);
+  nvt::Block forgotten;
+  ASSERT_EQ(forgotten.allocate(64, "forgotten"), 0);
+  EXPECT_NE(IT_SDK_DeInit(), 0);
+  EXPECT_NE(IT_SDK_Init(), 0);
+  EXPECT_EQ(forgotten.release(), 0);
+  EXPECT_EQ(IT_SDK_Init(), 0);
+  EXPECT_EQ(IT_SDK_DeInit(), 0);
 }
 
 TEST_F(Startup, AGfxEngineHeldByOthersIsLeftToThem) {
