@@ -97,6 +97,10 @@ int NpuBlobs::release() {
   return 0;
 }
 
+void NpuBlobs::detach() {
+  for (NpuBlob &blob : blobs_) blob.own.detach();
+}
+
 const NpuBlob *NpuBlobs::find(const std::string &name) const {
   const auto blob = std::find_if(blobs_.begin(), blobs_.end(), [&](const NpuBlob &b) { return b.name == name; });
   return blob == blobs_.end() ? nullptr : &*blob;

@@ -34,6 +34,8 @@ class NpuBlobs {
   int add(uint32_t net, uint32_t parameter);
   // Gives the buffers back in order. One that fails ends it with -1.
   int release();
+  // The buffers are never given back.
+  void detach();
 
   // Null when no blob has the name.
   const NpuBlob *find(const std::string &name) const;

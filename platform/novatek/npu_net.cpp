@@ -27,6 +27,16 @@ bool anyFloatBuffer(Side side, const nvt::Block &infoArray, uint32_t count) {
   return false;
 }
 
+// False when the blob has none. Only platform memory is read: in front of a foreign blob there may be no memory at all.
+bool readHead(const void *blob, grv_mem_extend_head_s &head) {
+  void *const address = reinterpret_cast<void *>(reinterpret_cast<uintptr_t>(blob) - sizeof head);
+  uint64_t phys = 0;
+  uint32_t isCached = 0;
+  if (IT_SDK_memGetVirtInfo(address, &phys, &isCached) != 0) return false;
+  memcpy(&head, address, sizeof head);
+  return head.guard == GRV_MEM_EXTEND_GUARD;
+}
+
 double millisecondsSince(double start) {
   return (get_cur_time_us() - start) / 1000;
 }
@@ -35,6 +45,11 @@ double millisecondsSince(double start) {
 
 NovaNpuNetImpl::~NovaNpuNetImpl() {
   destroy();
+  if (!isOpen_) return;
+  // The NPU still knows the buffers of a network that would not close: nobody else may get that memory.
+  for (nvt::Block *block : {&ioWork_, &readOnly_, &inputInfo_, &outputInfo_}) block->detach();
+  inputs_.detach();
+  outputs_.detach();
 }
 
 int NovaNpuNetImpl::create(const NovaNpuNetParam *param) {
@@ -66,8 +81,8 @@ int NovaNpuNetImpl::create(const NovaNpuNetParam *param) {
 
 int NovaNpuNetImpl::findModel() {
   const auto *const data = static_cast<const uint8_t *>(param_.model_data_va);
-  const auto &head = *reinterpret_cast<const grv_mem_extend_head_s *>(data - sizeof(grv_mem_extend_head_s));
-  if (head.guard != GRV_MEM_EXTEND_GUARD) {
+  grv_mem_extend_head_s head;
+  if (!readHead(data, head)) {
     NVT_ERROR_IN("create", "This Platform not found grv_mem_extend_head_s, please check!\n\n");
     return -1;
   }

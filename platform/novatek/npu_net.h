@@ -48,6 +48,7 @@ class NovaNpuNetImpl {
 
   // 0, -1 or the vendor's failure; nothing is kept then.
   int create(const NovaNpuNetParam *param);
+  // Ends at the first step that fails, and goes on there when called again.
   int destroy();
 
   // Runs the first images of the batch. Of input i, image b lies at the input's address + b * (its size / largest
@@ -58,7 +59,7 @@ class NovaNpuNetImpl {
   int get_meminfo(uint32_t *size, uint32_t type) const;
   int get_caps(NpuCaps *caps) const;
 
-  // Blobs go by their users' names. Where both an input and an output have it, the output is meant.
+  // Blobs go by their users' names. Where both an input and an output have it, that of the first side is meant.
   int get_input_name(std::vector<std::string> &names) const;
   int get_output_name(std::vector<std::string> &names) const;
   // The address that the CPU sees, or the physical one; 0 for an unknown name.
@@ -68,10 +69,11 @@ class NovaNpuNetImpl {
   int set_input_data(const std::string &name, uint64_t virt, uint64_t phys);
   int set_output_data(const std::string &name, uint64_t virt, uint64_t phys);
   // Batch, channels, height, width.
-  int get_blob_shape(const std::string &name, std::vector<uint32_t> &shape) const;
-  int get_blob_stride(const std::string &name, std::vector<uint32_t> &stride) const;
-  int get_blob_layout(const std::string &name, uint32_t *layout) const;
-  int get_blob_dtype(const std::string &name, uint32_t *dtype) const;
+  int get_blob_shape(const std::string &name, std::vector<uint32_t> &shape, nvt::Side first = nvt::Side::Output) const;
+  int get_blob_stride(const std::string &name, std::vector<uint32_t> &stride,
+                      nvt::Side first = nvt::Side::Output) const;
+  int get_blob_layout(const std::string &name, uint32_t *layout, nvt::Side first = nvt::Side::Output) const;
+  int get_blob_dtype(const std::string &name, uint32_t *dtype, nvt::Side first = nvt::Side::Output) const;
   int get_blob_cs(const std::string &name, uint32_t *colorSpace) const;
   int get_blob_qvalue(const std::string &name, int32_t *fractionBits) const;
   int fill_input_data() const;
@@ -104,7 +106,8 @@ class NovaNpuNetImpl {
   uint32_t outputId(uint32_t output) const { return reinterpret_cast<const uint32_t *>(result_.outputIds)[output]; }
 
   // Null after the failure's text, which takes the name.
-  const nvt::NpuBlob *findBlob(const std::string &name, const char *function, const char *failure) const;
+  const nvt::NpuBlob *findBlob(const std::string &name, nvt::Side first, const char *function,
+                               const char *failure) const;
   void printBlob(const nvt::NpuBlob &blob) const;
   void printOverview() const;
 

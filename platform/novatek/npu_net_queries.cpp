@@ -48,9 +48,10 @@ int setAddresses(NpuBlobs &blobs, const std::string &name, uint64_t virt, uint64
 
 }  // namespace
 
-const NpuBlob *NovaNpuNetImpl::findBlob(const std::string &name, const char *function, const char *failure) const {
-  const NpuBlob *const output = outputs_.find(name);
-  return reported(output ? output : inputs_.find(name), name, function, failure);
+const NpuBlob *NovaNpuNetImpl::findBlob(const std::string &name, Side first, const char *function,
+                                        const char *failure) const {
+  const NpuBlob *const input = inputs_.find(name), *const output = outputs_.find(name);
+  return reported(!output || (input && first == Side::Input) ? input : output, name, function, failure);
 }
 
 int NovaNpuNetImpl::get_meminfo(uint32_t *size, uint32_t type) const {
@@ -102,8 +103,8 @@ int NovaNpuNetImpl::set_output_data(const std::string &name, uint64_t virt, uint
   return setAddresses(outputs_, name, virt, phys, __func__);
 }
 
-int NovaNpuNetImpl::get_blob_shape(const std::string &name, std::vector<uint32_t> &shape) const {
-  const NpuBlob *const blob = findBlob(name, __func__, "can't find shape by name %s failed\n\n");
+int NovaNpuNetImpl::get_blob_shape(const std::string &name, std::vector<uint32_t> &shape, Side first) const {
+  const NpuBlob *const blob = findBlob(name, first, __func__, "can't find shape by name %s failed\n\n");
   if (!blob) return -1;
   const nvt_ai_buf_s &record = blob->record;
   const bool isInputPicture = blob->side == Side::Input && blob->isPicture();
@@ -111,12 +112,12 @@ int NovaNpuNetImpl::get_blob_shape(const std::string &name, std::vector<uint32_t
   return 0;
 }
 
-int NovaNpuNetImpl::get_blob_stride(const std::string &name, std::vector<uint32_t> &stride) const {
-  return get_blob_shape(name, stride);
+int NovaNpuNetImpl::get_blob_stride(const std::string &name, std::vector<uint32_t> &stride, Side first) const {
+  return get_blob_shape(name, stride, first);
 }
 
-int NovaNpuNetImpl::get_blob_layout(const std::string &name, uint32_t *layout) const {
-  const NpuBlob *const blob = findBlob(name, __func__, kNoIndex);
+int NovaNpuNetImpl::get_blob_layout(const std::string &name, uint32_t *layout, Side first) const {
+  const NpuBlob *const blob = findBlob(name, first, __func__, kNoIndex);
   if (!blob) return -1;
   const nvt_ai_buf_s &record = blob->record;
   const std::string text(record.layout, strnlen(record.layout, sizeof record.layout));
@@ -132,8 +133,8 @@ int NovaNpuNetImpl::get_blob_layout(const std::string &name, uint32_t *layout) c
   return 0;
 }
 
-int NovaNpuNetImpl::get_blob_dtype(const std::string &name, uint32_t *dtype) const {
-  const NpuBlob *const blob = findBlob(name, __func__, kNoIndex);
+int NovaNpuNetImpl::get_blob_dtype(const std::string &name, uint32_t *dtype, Side first) const {
+  const NpuBlob *const blob = findBlob(name, first, __func__, kNoIndex);
   if (!blob) return -1;
   const uint32_t format = blob->record.format, bits = nvtBitWidth(format);
   const bool isOutput = blob->side == Side::Output;
@@ -161,7 +162,7 @@ int NovaNpuNetImpl::get_blob_cs(const std::string &name, uint32_t *colorSpace) c
 }
 
 int NovaNpuNetImpl::get_blob_qvalue(const std::string &name, int32_t *fractionBits) const {
-  const NpuBlob *const blob = findBlob(name, __func__, "con't find blob name %s\n\n");
+  const NpuBlob *const blob = findBlob(name, Side::Output, __func__, "con't find blob name %s\n\n");
   if (!blob) return -1;
   const auto *const info = static_cast<const nvt_ai_buf_info_s *>(inputInfo_.virt());
   *fractionBits =
@@ -221,8 +222,8 @@ void NovaNpuNetImpl::printBlob(const NpuBlob &blob) const {
       printf("[%s][%s] input mode: JPG, cs:%d\n", direction, name, colorSpace);
     }
   }
-  get_blob_dtype(blob.name, &dtype);
-  get_blob_shape(blob.name, shape);
+  get_blob_dtype(blob.name, &dtype, blob.side);
+  get_blob_shape(blob.name, shape, blob.side);
   get_blob_qvalue(blob.name, &fractionBits);
   printf("[%s][%s] layout: %s\n", direction, name, "NCHW");
   printNumbers(direction, name, "shape", shape);

@@ -49,7 +49,7 @@ class InferenceUtils {
   // Before a run, and after it. 0 or -1. A negative batch leaves the active ranges as they are; a null mark is skipped.
   int set_in_matrix_map(int batch, Mark mark) const;
   int set_out_matrix_map(int batch, Mark mark) const;
-  int out_matrix_map_post_proc() const;
+  int out_matrix_map_post_proc(int batch) const;
   // Destroys the matrices over blobs.
   static void release_matrix_map(InferMatrixMap &matrices);
 
@@ -58,6 +58,8 @@ class InferenceUtils {
   InferenceUtilsMatrixCapm capm_;
 
  private:
+  // How many entries of an output a run writes; negative: that is not up to the batch.
+  int entriesOf(const std::string &output, int batch) const { return dim0_diff_.count(output) ? -1 : batch; }
   int data_convert(kepo_matrix_t src, kepo_matrix_t dst) const;
 
   std::set<std::string> dim0_diff_;

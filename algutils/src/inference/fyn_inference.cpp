@@ -74,7 +74,7 @@ int getPlatformVersion() {
 int getInferEngineNames(const char **names, int max) {
   int count = 0;
   for (const auto &[name, factory] : fyn::s_inference_factories()) {
-    if (count >= max) break;
+    if (!names || count >= max) break;
     names[count++] = name.c_str();
   }
   return count;

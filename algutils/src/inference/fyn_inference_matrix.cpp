@@ -88,7 +88,11 @@ kepo_matrix_t create_matrix_from_dims_cs(const InferDims &dims, void *va, uint64
 }
 
 kepo_matrix_t create_matrix_from_dims_cs_ext(const InferDimsExt &dims, void *va, uint64_t pa, uint32_t cs) {
-  if (!isYuv420(cs) && !packedChannels(cs)) return create_matrix_from_dims(dims, va, pa, FYN_LAYOUT_NCHW);
+  if (!isYuv420(cs) && !packedChannels(cs)) {
+    InferDimsExt input = dims;
+    input.q = 0;  // only outputs have fraction bits
+    return create_matrix_from_dims(input, va, pa, FYN_LAYOUT_NCHW);
+  }
   const uint32_t *const s = dims.sizes, *const aligned = dims.aligned;
   return create_matrix_from_dims_cs({s[0], s[1], s[2], s[3], aligned[3], aligned[2], dims.dtype, s[1], 0}, va, pa, cs,
                                     FYN_LAYOUT_NCHW);

@@ -74,8 +74,8 @@ int InferenceUtils::set_in_matrix_map(int batch, Mark mark) const {
 
 int InferenceUtils::set_out_matrix_map(int batch, Mark mark) const {
   for (const auto &[name, entry] : output_matrices_) {
-    const int entries = dim0_diff_.count(name) ? -1 : batch;
     if (entry.user_matrix) {
+      const int entries = entriesOf(name, batch);
       if (activate(YRA_HERE, entry.user_matrix, entries) != 0) return -1;
       const int diff = compare(YRA_HERE, entry);
       if (diff < 0) return -1;
@@ -83,16 +83,16 @@ int InferenceUtils::set_out_matrix_map(int batch, Mark mark) const {
         ALG_LOG_ERR("???? :  set_output_data failed!!!!\n");
         return -1;
       }
+      if (activate(YRA_HERE, entry.matrix, entries) != 0) return -1;
     }
-    // What the run writes is what counts from now on, not the batch of the last run.
-    if (activate(YRA_HERE, entry.matrix, entries) != 0) return -1;
     if (mark && mark(entry.matrix) != 0) return -1;
   }
   return 0;
 }
 
-int InferenceUtils::out_matrix_map_post_proc() const {
+int InferenceUtils::out_matrix_map_post_proc(int batch) const {
   for (const auto &[name, entry] : output_matrices_) {
+    if (activate(YRA_HERE, entry.matrix, entriesOf(name, batch)) != 0) return -1;
     if (!entry.user_matrix || data_convert(entry.matrix, entry.user_matrix) == 0) continue;
     ALG_LOG_ERR("???? : data_convert failed!!!!\n");
     return -1;

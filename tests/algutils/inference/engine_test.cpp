@@ -47,7 +47,7 @@ Numbers expected(int batch, float offset) {
   Numbers numbers;
   for (int i = 0; i < batch; ++i) {
     const float a = offset + i, b = a + 0.5f;
-    numbers.insert(numbers.end(), {2 * a + 1, 2 * b + 1, -a, -b});
+    for (const float number : {2 * a + 1, 2 * b + 1, -a, -b}) numbers.push_back(number);
   }
   return numbers;
 }
@@ -184,7 +184,28 @@ TEST_F(Engine, RefusesMatricesThatDoNotFit) {
   }
   EXPECT_EQ(FYN_SetOutputMatrix(engine_, "out", wide), -1);
   EXPECT_EQ(FYN_RunInference(engine_, 4), 0);
-  for (const int batch : {5, 0, -1}) EXPECT_EQ(FYN_RunInference(engine_, batch), -1) << batch;
+}
+
+TEST_F(Engine, ABatchThatItCannotRunLeavesTheLastResults) {
+  const ModelBlob model(lineNetwork(4));
+  open(model);
+  ASSERT_EQ(fill(input_, 4, 0), 0);
+  ASSERT_EQ(FYN_RunInference(engine_, 2), 0);
+  for (const int batch : {5, 0, -1}) {
+    CaptureStdout();
+    EXPECT_EQ(FYN_RunInference(engine_, batch), -1);
+    EXPECT_NE(GetCapturedStdout().find("run_inference input num=" + std::to_string(batch)), std::string::npos);
+    EXPECT_EQ(read(output_), expected(2, 0)) << batch;
+  }
+}
+
+TEST_F(Engine, AnInputAndAnOutputOfOneNameKeepTheirShapes) {
+  nvt_host::Blob blob = lineNetwork();
+  strcpy(blob.outputTensors[0].name, "data");
+  const ModelBlob model(blob);
+  engine_ = create(model, cfg_);
+  EXPECT_EQ(KEPO_Matrix_Size(FYN_GetInputMatrix(engine_, "data"), 1), 1);
+  EXPECT_EQ(KEPO_Matrix_Size(FYN_GetOutputMatrix(engine_, "data"), 1), 2);
 }
 
 TEST_F(Engine, WithoutAUtilityHandleNothingIsConverted) {
@@ -239,13 +260,17 @@ TEST_F(Engine, AFailingStepLeavesNothingBehindAndIsTold) {
 TEST_F(Engine, ARunAllocatesNothing) {
   const ModelBlob model(lineNetwork(4));
   open(model);
-  ASSERT_EQ(fill(input_, 4, 0), 0);
-  ASSERT_EQ(FYN_RunInference(engine_, 4), 0);
-  nvt_host::failCalls("vendor_ai3_net_proc");  // the stand-in's own work does allocate
+  const OwnMatrix bytes({4, 1, 1, 2}, KEPO_MATRIX_8U);
   ZQYRA_ALG_Log_SetModuleLevel("Vorpane", 0);
-  const int before = allocationCount();
-  EXPECT_EQ(FYN_RunInference(engine_, 4), -1);
-  EXPECT_EQ(allocationCount(), before);
+  for (kepo_matrix_t const input : {input_, kepo_matrix_t(bytes)}) {
+    EXPECT_EQ(FYN_SetInputMatrix(engine_, "data", input), 0);
+    EXPECT_EQ(KEPO_Matrix_Write(input), 0);
+    EXPECT_EQ(FYN_RunInference(engine_, 4), 0);
+    nvt_host::failCalls("vendor_ai3_net_proc");  // the stand-in's own work does allocate
+    const int before = allocationCount();
+    EXPECT_EQ(FYN_RunInference(engine_, 4), -1);
+    EXPECT_EQ(allocationCount(), before);
+  }
   ZQYRA_ALG_Log_SetModuleLevel("Vorpane", 3);
 }
 

@@ -1,6 +1,7 @@
 // What a network tells of its inputs and outputs, and the formats in which it takes and gives them.
 #include <gtest/gtest.h>
 
+#include "platform/host/device_memory.h"
 #include "platform/host/nvt_host.h"
 #include "platform/novatek/npu_net.h"
 #include "tests/support/model_blob.h"
@@ -148,6 +149,27 @@ TEST(NpuBlobs, RunsUseTheMemoryOfACaller) {
     EXPECT_EQ(data<float>(net, "out")[0], 9);
   }
   EXPECT_TRUE(nvt_host::usage() == before);
+}
+
+TEST(NpuBlobs, TransformsBetweenTheCpusFloatsAndTheNpusFixedPoint) {
+  const Platform platform;
+  nvt::Block floats, fixed;
+  ASSERT_EQ(floats.allocate(8, "floats") + fixed.allocate(8, "fixed"), 0);
+  const NovaNpuData floatData{0, floats.memory().virt, 8, 0, NVT_PIXEL_FLOAT32, 1, 0};
+  const NovaNpuData fixedData{0, fixed.memory().virt, 8, 0, nvt_host::fixedPoint(32, 4), 2, 0};
+  auto *const onCpu = static_cast<float *>(floats.virt());
+  auto *const onNpu = reinterpret_cast<int32_t *>(nvt_host::deviceView(fixed.memory().phys, 8));
+  const NovaNpuNet net;
+  onCpu[0] = 1.5f;
+  onCpu[1] = -2;
+  ASSERT_EQ(net->transform(floatData, fixedData, 1), 0);
+  EXPECT_EQ(onNpu[0], 24);
+  EXPECT_EQ(onNpu[1], -32);
+
+  onNpu[1] = 40;
+  ASSERT_EQ(net->transform(fixedData, floatData, 0), 0);
+  EXPECT_EQ(onCpu[1], 40 / 16.0f * 2);
+  EXPECT_EQ(memcmp(nvt_host::deviceView(floats.memory().phys, 8), onCpu, 8), 0);
 }
 
 TEST(NpuBlobs, PicturesBecomeNumbers) {

@@ -1,6 +1,8 @@
 #include "platform/novatek/npu_net.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -177,11 +179,17 @@ TEST(NpuNet, RefusesBlobsThatItCannotUse) {
   memset(withoutHead.data() - 64, 0, 64);
   nvt_host::reset();
   refuses(withoutHead, "This Platform not found grv_mem_extend_head_s, please check!\n\n");
-  EXPECT_EQ(nvt_host::calls(), 0u);
+  EXPECT_EQ(nvt_host::calls(), nvt_host::calls("hd_common_mem_get")) << "more than looking the address up";
 
   refuses(ModelBlob(std::string(135, 0)), "is Invailed !!\n\n");
   refuses(ModelBlob(std::string(400, 0)), "vendor_ai3_dev_get io_info fail, ");
   refuses(ModelBlob(nvt_host::writeBlob(lineNetwork()).substr(0, 700)), "vendor_ai3_dev_get io_info fail, ");
+
+  nvt_host::Blob endless = lineNetwork(), odd = lineNetwork();
+  memset(endless.inputTensors[0].name, 'x', sizeof endless.inputTensors[0].name);
+  odd.inputTensors[0].format = NVT_PIXEL_NV12;
+  refuses(ModelBlob(endless), "vendor_ai3_dev_get io_info fail, ");
+  refuses(ModelBlob(odd), "vendor_ai3_dev_get io_info fail, ");
 
   nvt_host::Blob crowded = lineNetwork();
   crowded.inputTensors.assign(9, crowded.inputTensors[0]);
@@ -189,6 +197,34 @@ TEST(NpuNet, RefusesBlobsThatItCannotUse) {
   crowded = lineNetwork();
   crowded.outputTensors.assign(33, crowded.outputTensors[0]);
   refuses(ModelBlob(crowded), "in_buf_cnt=1 or out_buf_cnt=33 invalid!\n\n");
+}
+
+TEST(NpuNet, RefusesNullAndForeignAddresses) {
+  const Platform platform;
+  const size_t page = getpagesize();
+  auto *const pages = static_cast<uint8_t *>(mmap(nullptr, 2 * page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  ASSERT_EQ(mprotect(pages + page, page, PROT_READ), 0);  // like a mapped file: nothing lies in front of it
+  for (const auto &[blob, line] : {std::pair<void *, const char *>(nullptr, "is Invailed !!\n\n"),
+                                   {pages + page, "not found grv_mem_extend_head_s, please check!\n\n"}}) {
+    CaptureStdout();
+    EXPECT_EQ(NovaNpuNet().init(0, 0, 1, 0, 0, nullptr, blob, 400, 0, nullptr, nullptr), -1);
+    EXPECT_NE(GetCapturedStdout().find(line), std::string::npos) << line;
+  }
+  munmap(pages, 2 * page);
+}
+
+TEST(NpuNetDeathTest, ANetworkThatDoesNotCloseKeepsItsBuffers) {
+  const auto keepsThem = [] {  // in a process of its own, since they stay taken
+    IT_SDK_Init();
+    const ModelBlob model(lineNetwork());
+    auto net = std::make_unique<NovaNpuNet>();
+    if (open(*net, model) != 0) _exit(2);
+    const nvt_host::Usage before = nvt_host::usage();
+    nvt_host::failCalls("vendor_ai3_net_close");
+    net.reset();
+    _exit(nvt_host::usage() == before ? 0 : 1);
+  };
+  EXPECT_EXIT(keepsThem(), testing::ExitedWithCode(0), "");
 }
 
 TEST(NpuNet, ANetworkMayNeedNoWorkBuffers) {

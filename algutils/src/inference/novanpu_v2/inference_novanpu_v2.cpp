@@ -91,28 +91,29 @@ int NPUInference::open(const CreateParam &param) {
     return -1;
   }
   for (const std::string &name : inputNames) {
-    if (describe(Side::input, name) != 0) return -1;
+    if (describe(nvt::Side::Input, name) != 0) return -1;
   }
   for (const std::string &name : outputNames) {
-    if (describe(Side::output, name) != 0) return -1;
+    if (describe(nvt::Side::Output, name) != 0) return -1;
   }
   return 0;
 }
 
-int NPUInference::describe(Side side, const std::string &name) {
-  const bool isInput = side == Side::input;
-  const auto address = isInput ? &NovaNpuNetImpl::get_input_data : &NovaNpuNetImpl::get_output_data;
-  const NovaNpuNetImpl &net = *net_.operator->();
+int NPUInference::describe(nvt::Side side, const std::string &name) {
+  const bool isInput = side == nvt::Side::Input;
+  const auto address = [&](int physical) {
+    return isInput ? net_->get_input_data(name, physical) : net_->get_output_data(name, physical);
+  };
   NpuTensorDesc tensor{};
-  tensor.va = reinterpret_cast<void *>((net.*address)(name, 0));
-  tensor.pa = (net.*address)(name, 1);
+  tensor.va = reinterpret_cast<void *>(address(0));
+  tensor.pa = address(1);
   tensor.cs = ZQYRA_COLORSPACE_NR;
-  const char *const failed = net.get_blob_layout(name, &tensor.layout) != 0      ? "layout"
-                             : net.get_blob_shape(name, tensor.shape) != 0       ? "shape"
-                             : net.get_blob_stride(name, tensor.stride) != 0     ? "stride"
-                             : net.get_blob_dtype(name, &tensor.dtype) != 0      ? "dtype"
-                             : isInput && net.get_blob_cs(name, &tensor.cs) != 0 ? "cs"
-                                                                                 : nullptr;
+  const char *const failed = net_->get_blob_layout(name, &tensor.layout, side) != 0  ? "layout"
+                             : net_->get_blob_shape(name, tensor.shape, side) != 0   ? "shape"
+                             : net_->get_blob_stride(name, tensor.stride, side) != 0 ? "stride"
+                             : net_->get_blob_dtype(name, &tensor.dtype, side) != 0  ? "dtype"
+                             : isInput && net_->get_blob_cs(name, &tensor.cs) != 0   ? "cs"
+                                                                                     : nullptr;
   if (failed) {
     ALG_LOG_ERR("%s net->get_blob_%s %s failed\n", name_, failed, name.c_str());
     return -1;
@@ -160,7 +161,7 @@ int NPUInference::run_inference(int batch) {
     ALG_LOG_ERR("???? cnn_process failed\n");
     return -1;
   }
-  if (out_matrix_map_post_proc() != 0) {
+  if (out_matrix_map_post_proc(batch) != 0) {
     ALG_LOG_ERR("???? :  out_matrix_map_post_proc(in matrix) failed!!!!\n");
     return -1;
   }

@@ -46,10 +46,9 @@ class NPUInference : public IInference, public InferenceUtils {
 
  private:
   using Tensors = std::map<std::string, NpuTensorDesc>;
-  enum class Side { input, output };
 
   int open(const CreateParam &param);
-  int describe(Side side, const std::string &name);
+  int describe(nvt::Side side, const std::string &name);
   // The blob and its dimensions; null when there is no such blob, after the given line in the log, or it has no memory.
   const NpuTensorDesc *find(const Tensors &tensors, const std::string &name, const char *unknown,
                             InferDims &dims) const;
