@@ -40,7 +40,7 @@ int ImageCopyGfx_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const z
     const uint32_t format = ImageGetHDPXLFMT(src[i].image_info.color_space);
     if (format == 0 || ImageGetHDPXLFMT(dst[i].image_info.color_space) != format) return -1;
     const int16_t *const from = nvt::regionAt(src_roi, i), *const to = nvt::regionAt(dst_roi, i);
-    if (!nvt::checkRegions(__func__, src[i], from, dst[i], to)) return -1;
+    if (!nvt::checkRegions(__func__, src[i], from, dst[i], to, format == NVT_PIXEL_NV12)) return -1;
     const PicturePart srcPart(src[i], from), dstPart(dst[i], to);
     if (!haveSameSize(srcPart, dstPart)) return -1;
 

@@ -1,10 +1,11 @@
 // Pictures on the chip's image engines: resize, copies, dilation and erosion.
 //
 // An engine works on physical memory, and the caller has announced its accesses. What an engine cannot do is refused
-// with -1 before it starts, so that the caller may have the CPU do it; print level 4 tells why. An array is worked
-// through until one of its entries fails; those before it are done. Any thread may call these.
+// with -1 before it starts, so that the caller may have the CPU do it; print level 4 tells why. NUE2 and IVE test a
+// whole array first. Where an engine fails, the entries before are done. Any thread may call these.
 //
 // Regions are {left, top, right, bottom} within their picture, both corners included; null stands for whole pictures.
+// Those of resizes and of pictures with chroma begin at even places.
 #pragma once
 
 #include <cstddef>
@@ -38,7 +39,7 @@ int NUE2_ResizeCheckParam(const zqyra_pic_tag *src, const zqyra_pic_tag *dst, in
 int ImageCopyIve_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst,
                      const nvt_roi_t *dst_roi, uint32_t num);
 int Data2DCopy_Ive(const nvt_data_2d_s *src, const nvt_data_2d_s *dst, int32_t num);
-// Gray pictures of one size, with a mask of 5 x 5 elements.
+// Two gray pictures of one size that do not overlap, with a mask of 5 x 5 elements.
 int IVE_ImageProc_DilateErode(const zqyra_pic_tag *src, const zqyra_pic_tag *dst, const uint8_t *mask,
                               int32_t is_dilate);
 
@@ -49,3 +50,12 @@ int ImageCopyGfx_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const z
 uint32_t ImageGetHDPXLFMT(uint32_t color_space);
 
 }  // extern "C"
+
+namespace nvt {
+
+// The tests of ImageResizeNue2_ROI and IVE_ImageProc_DilateErode alone, for callers that must know before they write.
+int checkResizes(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst, const nvt_roi_t *dst_roi,
+                 uint32_t num);
+int checkDilateErode(const zqyra_pic_tag &src, const zqyra_pic_tag &dst);
+
+}  // namespace nvt

@@ -25,21 +25,21 @@ bool isOneBlock(const PicturePart &part) {
          part.virt[0] + luma == part.virt[1];
 }
 
-// Whether the engine can move the rows of one image to the other; 0 or -1.
-int checkImages(const char *function, const char *plane, const nvt_ive_image_s &src, const nvt_ive_image_s &dst,
-                uint32_t smallestWidth) {
+int checkWidth(const char *function, const char *side, const nvt_ive_image_s &image, uint32_t smallest) {
+  if (image.width >= smallest) return 0;
+  return NVT_REFUSE_IN(function, "%s_realwidth (%d) less then %d, preprocessed by arm!\n\n", side, image.width,
+                       smallest);
+}
+
+// Whether the engine can reach both images, and the rows of one fit the other; 0 or -1.
+int checkImages(const char *function, const char *plane, const nvt_ive_image_s &src, const nvt_ive_image_s &dst) {
+  if (src.width != dst.width || src.height != dst.height) {
+    return NVT_REFUSE_IN(function, "dst_realwidth != src_realwidth, preprocessed by arm!\n\n");
+  }
   const struct {
     const char *side;
     const nvt_ive_image_s &image;
   } images[] = {{"src", src}, {"dst", dst}};
-  for (const auto &[side, image] : images) {
-    if (image.width >= smallestWidth) continue;
-    return NVT_REFUSE_IN(function, "%s_realwidth (%d) less then %d, preprocessed by arm!\n\n", side, image.width,
-                         smallestWidth);
-  }
-  if (src.width != dst.width || src.height != dst.height) {
-    return NVT_REFUSE_IN(function, "dst_realwidth != src_realwidth, preprocessed by arm!\n\n");
-  }
   for (const auto &[side, image] : images) {
     if (image.virt != 0 && image.virt % 4 == 0) continue;
     return NVT_REFUSE_IN(function, "%s%s_va (%p) need aligned 4byte!, preprocessed by arm!\n\n", plane, side,
@@ -53,8 +53,24 @@ int checkImages(const char *function, const char *plane, const nvt_ive_image_s &
   return 0;
 }
 
-int copy(const char *function, const char *plane, const nvt_ive_image_s &src, const nvt_ive_image_s &dst) {
-  if (checkImages(function, plane, src, dst, kSmallestCopy) != 0) return -1;
+bool overlap(const nvt_ive_image_s &a, const nvt_ive_image_s &b) {
+  const auto end = [](const nvt_ive_image_s &image) {
+    return image.phys + uint64_t{image.height - 1} * image.stride + image.width;
+  };
+  return a.phys < end(b) && b.phys < end(a);
+}
+
+// A copy goes through its transfers twice: to test them all, then to have them done. Each pass answers 0 or -1.
+using Pass = int (*)(const char *function, const char *plane, const nvt_ive_image_s &src, const nvt_ive_image_s &dst);
+
+int checkTransfer(const char *function, const char *plane, const nvt_ive_image_s &src, const nvt_ive_image_s &dst) {
+  if (checkWidth(function, "src", src, kSmallestCopy) != 0 || checkWidth(function, "dst", dst, kSmallestCopy) != 0) {
+    return -1;
+  }
+  return checkImages(function, plane, src, dst);
+}
+
+int transfer(const char *function, const char *, const nvt_ive_image_s &src, const nvt_ive_image_s &dst) {
   nvt_ive_dma_s control{};
   control.mode = 2;
   control.horizontal = 1;
@@ -64,16 +80,28 @@ int copy(const char *function, const char *plane, const nvt_ive_image_s &src, co
   return nvt::checked(status, function, "NVT_IVE_DMA failed! iRet=%d\n\n") == 0 ? 0 : -1;
 }
 
-int copy(const char *function, const PicturePart &src, const PicturePart &dst, bool hasChroma) {
+constexpr Pass kPasses[] = {checkTransfer, transfer};
+
+int copyPicture(const char *function, Pass pass, const zqyra_pic_tag &srcPicture, const int16_t *srcRegion,
+                const zqyra_pic_tag &dstPicture, const int16_t *dstRegion) {
+  const uint32_t colorSpace = srcPicture.image_info.color_space;
+  const bool hasChroma = colorSpace == ZQYRA_COLORSPACE_NV12 || colorSpace == ZQYRA_COLORSPACE_NV21;
+  if ((!hasChroma && colorSpace != ZQYRA_COLORSPACE_GRAY) || colorSpace != dstPicture.image_info.color_space) {
+    NVT_ERROR_IN(function, "ColorSpace (%d) should be not Support! or\n\n", colorSpace);
+    return -1;
+  }
+  if (!nvt::checkRegions(function, srcPicture, srcRegion, dstPicture, dstRegion, hasChroma)) return -1;
+
+  const PicturePart src(srcPicture, srcRegion), dst(dstPicture, dstRegion);
   nvt_ive_image_s from = planeOf(src, 0), to = planeOf(dst, 0);
   const bool atOnce = hasChroma && isOneBlock(src) && isOneBlock(dst);
   if (atOnce) {
     from.height += src.height / 2;
     to.height += dst.height / 2;
   }
-  const int status = copy(function, "", from, to);
+  const int status = pass(function, "", from, to);
   if (status != 0 || atOnce || !hasChroma) return status;
-  return copy(function, "uv ", planeOf(src, 1), planeOf(dst, 1));
+  return pass(function, "uv ", planeOf(src, 1), planeOf(dst, 1));
 }
 
 uint32_t positive(int64_t value) {
@@ -96,26 +124,35 @@ nvt_ive_image_s imageOf(const nvt_data_2d_s &data) {
 int ImageCopyIve_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst,
                      const nvt_roi_t *dst_roi, uint32_t num) {
   if (!nvt::checkArrays(__func__, src, dst, num)) return -1;
-  for (uint32_t i = 0; i < num; ++i) {
-    const uint32_t colorSpace = src[i].image_info.color_space;
-    const bool hasChroma = colorSpace == ZQYRA_COLORSPACE_NV12 || colorSpace == ZQYRA_COLORSPACE_NV21;
-    if ((!hasChroma && colorSpace != ZQYRA_COLORSPACE_GRAY) || colorSpace != dst[i].image_info.color_space) {
-      NVT_ERROR("ColorSpace (%d) should be not Support! or\n\n", colorSpace);
-      return -1;
+  for (const Pass pass : kPasses) {
+    for (uint32_t i = 0; i < num; ++i) {
+      const int16_t *const from = nvt::regionAt(src_roi, i), *const to = nvt::regionAt(dst_roi, i);
+      if (copyPicture(__func__, pass, src[i], from, dst[i], to) != 0) return -1;
     }
-    const int16_t *const from = nvt::regionAt(src_roi, i), *const to = nvt::regionAt(dst_roi, i);
-    if (!nvt::checkRegions(__func__, src[i], from, dst[i], to)) return -1;
-    if (copy(__func__, PicturePart(src[i], from), PicturePart(dst[i], to), hasChroma) != 0) return -1;
   }
   return 0;
 }
 
 int Data2DCopy_Ive(const nvt_data_2d_s *src, const nvt_data_2d_s *dst, int32_t num) {
   if (!nvt::checkArrays(__func__, src, dst, num)) return -1;
-  for (int32_t i = 0; i < num; ++i) {
-    if (copy(__func__, "", imageOf(src[i]), imageOf(dst[i])) != 0) return -1;
+  for (const Pass pass : kPasses) {
+    for (int32_t i = 0; i < num; ++i) {
+      if (pass(__func__, "", imageOf(src[i]), imageOf(dst[i])) != 0) return -1;
+    }
   }
   return 0;
+}
+
+int nvt::checkDilateErode(const zqyra_pic_tag &src, const zqyra_pic_tag &dst) {
+  constexpr char function[] = "IVE_ImageProc_DilateErode";
+  for (const uint32_t colorSpace : {src.image_info.color_space, dst.image_info.color_space}) {
+    if (colorSpace == ZQYRA_COLORSPACE_GRAY) continue;
+    return NVT_REFUSE_IN(function, "CS=%d only support Y, preprocessed by arm!\n\n", colorSpace);
+  }
+  const nvt_ive_image_s from = planeOf(PicturePart(src), 0), to = planeOf(PicturePart(dst), 0);
+  if (checkWidth(function, "src", from, kSmallestMorph) != 0 || checkImages(function, "", from, to) != 0) return -1;
+  // The engine would read rows that it has written.
+  return overlap(from, to) ? NVT_REFUSE_IN(function, "src and dst overlap, preprocessed by arm!\n\n") : 0;
 }
 
 int IVE_ImageProc_DilateErode(const zqyra_pic_tag *src, const zqyra_pic_tag *dst, const uint8_t *mask,
@@ -124,13 +161,8 @@ int IVE_ImageProc_DilateErode(const zqyra_pic_tag *src, const zqyra_pic_tag *dst
     NVT_ERROR("imageSrc=%p, imageDst=%p, u8Mask=%p, Invalid params!\n\n", src, dst, mask);
     return -1;
   }
-  for (const zqyra_pic_tag *picture : {src, dst}) {
-    const uint32_t colorSpace = picture->image_info.color_space;
-    if (colorSpace == ZQYRA_COLORSPACE_GRAY) continue;
-    return NVT_REFUSE("CS=%d only support Y, preprocessed by arm!\n\n", colorSpace);
-  }
+  if (nvt::checkDilateErode(*src, *dst) != 0) return -1;
   const nvt_ive_image_s from = planeOf(PicturePart(*src), 0), to = planeOf(PicturePart(*dst), 0);
-  if (checkImages(__func__, "", from, to, kSmallestMorph) != 0) return -1;
   NVT_INFO("src img: type %d, w %d, h %d, stride %d\n\r\n", from.type, from.width, from.height, from.stride);
   NVT_INFO("dst img: type %d, w %d, h %d, stride %d\n\r\n", to.type, to.width, to.height, to.stride);
 

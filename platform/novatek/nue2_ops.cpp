@@ -49,18 +49,23 @@ int resize(uint32_t op, uint32_t colorSpace, const PicturePart &src, const Pictu
 
 }  // namespace
 
-int ImageResizeNue2_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst,
-                        const nvt_roi_t *dst_roi, uint32_t num) {
-  if (!nvt::checkArrays(__func__, src, dst, num)) return -1;
+int nvt::checkResizes(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst,
+                      const nvt_roi_t *dst_roi, uint32_t num) {
   int status = 0;
   for (uint32_t i = 0; i < num; ++i) {
-    const int16_t *const from = nvt::regionAt(src_roi, i), *const to = nvt::regionAt(dst_roi, i);
-    if (!nvt::checkRegions("NUE2_ResizeCheck", src[i], from, dst[i], to)) return -1;
+    const int16_t *const from = regionAt(src_roi, i), *const to = regionAt(dst_roi, i);
+    if (!checkRegions("NUE2_ResizeCheck", src[i], from, dst[i], to, true)) return -1;
     const PicturePart srcPart(src[i], from), dstPart(dst[i], to);
     const bool enlarges = srcPart.width < dstPart.width || srcPart.height < dstPart.height;
     if (NUE2_ResizeCheckParam(&src[i], &dst[i], enlarges) != 0) status = -1;
   }
-  if (status != 0) return status;
+  return status;
+}
+
+int ImageResizeNue2_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const zqyra_pic_tag *dst,
+                        const nvt_roi_t *dst_roi, uint32_t num) {
+  if (!nvt::checkArrays(__func__, src, dst, num)) return -1;
+  if (nvt::checkResizes(src, src_roi, dst, dst_roi, num) != 0) return -1;
 
   const int32_t op = Get_Op_ProcId();
   if (op < 0) {
@@ -71,7 +76,7 @@ int ImageResizeNue2_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, cons
   const double start = isProfiled ? get_cur_time_us() : 0;
   for (uint32_t i = 0; i < num; ++i) {
     const PicturePart srcPart(src[i], nvt::regionAt(src_roi, i)), dstPart(dst[i], nvt::regionAt(dst_roi, i));
-    status = resize(op, src[i].image_info.color_space, srcPart, dstPart);
+    const int status = resize(op, src[i].image_info.color_space, srcPart, dstPart);
     if (status != 0) return status;
   }
   if (isProfiled) {

@@ -8,10 +8,11 @@ uint64_t advance(const void *address, uint64_t bytes) {
   return address ? reinterpret_cast<uint64_t>(address) + bytes : 0;
 }
 
-bool isInside(const int16_t *region, const zqyra_image_info_tag &picture) {
+bool isInside(const int16_t *region, const zqyra_image_info_tag &picture, bool even) {
   const int left = region[0], top = region[1], right = region[2], bottom = region[3];
-  return left >= 0 && top >= 0 && left < right && top < bottom && uint32_t(right) < picture.width &&
-         uint32_t(bottom) < picture.height && left % 2 == 0 && top % 2 == 0;
+  if (even && (left % 2 != 0 || top % 2 != 0 || left == right || top == bottom)) return false;
+  return left >= 0 && top >= 0 && left <= right && top <= bottom && uint32_t(right) < picture.width &&
+         uint32_t(bottom) < picture.height;
 }
 
 void printRegion(const char *function, const char *format, const zqyra_image_info_tag &picture, const int16_t *region) {
@@ -40,9 +41,9 @@ PicturePart::PicturePart(const zqyra_pic_tag &picture, const int16_t *region) {
 }
 
 bool checkRegions(const char *function, const zqyra_pic_tag &src, const int16_t *srcRegion, const zqyra_pic_tag &dst,
-                  const int16_t *dstRegion) {
-  const bool srcFits = !srcRegion || isInside(srcRegion, src.image_info);
-  const bool dstFits = !dstRegion || isInside(dstRegion, dst.image_info);
+                  const int16_t *dstRegion, bool even) {
+  const bool srcFits = !srcRegion || isInside(srcRegion, src.image_info, even);
+  const bool dstFits = !dstRegion || isInside(dstRegion, dst.image_info, even);
   if (srcFits && dstFits) return true;
   if (srcRegion && dstRegion) {
     printRegion(function, "Src_wh[%d %d] Roi[%d %d %d %d] invalid!?\n\n", src.image_info, srcRegion);

@@ -27,9 +27,10 @@ inline const int16_t *regionAt(const nvt_roi_t *regions, uint32_t index) {
   return regions ? regions[index] : nullptr;
 }
 
-// Whether the regions lie in their pictures and begin at even places; reported in the name of the function. Null does.
+// Whether the regions lie in their pictures; reported in the name of the function. Null does. Even ones begin at even
+// places and have two rows and columns at least.
 bool checkRegions(const char *function, const zqyra_pic_tag &src, const int16_t *srcRegion, const zqyra_pic_tag &dst,
-                  const int16_t *dstRegion);
+                  const int16_t *dstRegion, bool even);
 
 // Whether an array of pairs was handed over.
 bool checkArrays(const char *function, const void *src, const void *dst, int64_t num);

@@ -148,7 +148,7 @@ TEST_F(NetworkInput, TakesAndGivesRectangles) {
 
 TEST_F(NetworkInput, LeavesToOthersWhatTheEngineCannotDo) {
   const Image nv12(64, 32), i420(64, 32, KEPO_YRA_COLORSPACE_YUV420), rgb(64, 32, KEPO_YRA_COLORSPACE_RGB);
-  const Image narrow(40, 32);
+  const Image narrow(40, 32), tooWide(4112, 160);
   const Matrix input({2, 1, 48, 64}), odd({2, 1, 48, 40}), five({1, 1, 2, 48, 64}), scaled({2, 1, 48, 64});
   KEPO_Matrix_SetScaleAndBias(scaled, 0.5f, 0);
   KEPO_Rect_t outside{{32, 16}, {95, 31}};
@@ -162,6 +162,8 @@ TEST_F(NetworkInput, LeavesToOthersWhatTheEngineCannotDo) {
   EXPECT_EQ(run({nv12}, scaled), -1);
   EXPECT_EQ(run({nv12}, input, &outside), -1);
   EXPECT_EQ(run(tooMany, input), -1);
+  param_.default_fixed_scale = 1;
+  EXPECT_EQ(run({Image(32, 32), tooWide}, input), -1);
   param_.dest_data_type = CNN_PREPROCESS_DEST_32F;
   EXPECT_EQ(run({nv12}, input), -1);
   param_.dest_data_type = CNN_PREPROCESS_DEST_8BIT;
@@ -235,6 +237,10 @@ TEST_F(NvtUnits, CopyTheActivePartsOfMatrices) {
   EXPECT_EQ(dst.at(8, 79), 9);
   ASSERT_EQ(KEPO_Matrix_SetActiveRange(dst, 0, 1, 9), 0);
   EXPECT_EQ(ive_.MatrixCopy(from, 1, to), -1) << "parts of different sizes";
+  const int everyOther[] = {128, 2};
+  const Matrix gaps({9, 64}, KEPO_MATRIX_8U, everyOther);
+  from[0] = gaps;
+  EXPECT_EQ(ive_.MatrixCopy(from, 1, to), -1);
   from[0] = cube;
   EXPECT_EQ(ive_.MatrixCopy(from, 1, to), -1);
   EXPECT_EQ(ive_.MatrixCopy(from, 0, to), 0);
@@ -266,6 +272,10 @@ TEST_F(NvtUnits, DilateAndErodeWithMasksOfFiveByFive) {
   for (zqyra_alg_utils_dilate_erode_param_tag *bad : {&small, &noMask, &offCentre}) {
     EXPECT_EQ(ive_.DilateErode(from, 1, to, bad, 1), -1);
   }
+  kepo_matrix_t twice[] = {src, src}, thenInPlace[] = {dst, src};
+  EXPECT_EQ(ive_.DilateErode(twice, 2, thenInPlace, &param, 1), -1);
+  ASSERT_EQ(KEPO_Matrix_SetActiveRange(src, 0, 0, 8), 0);
+  EXPECT_EQ(ive_.DilateErode(from, 1, to, &param, 1), -1);
   from[0] = wide;
   EXPECT_EQ(ive_.DilateErode(from, 1, to, &param, 1), -1);
   EXPECT_EQ(nvt_host::calls("NVT_IVE_Dilate"), 0u);

@@ -1,8 +1,10 @@
 // The stand-in's image engines, and the pre-processing operations that threads open on them.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -109,6 +111,18 @@ TEST(ImageEngines, ResizesPlanesBilinearly) {
   }
 }
 
+// The operation of a thread that has ended. The system lists a thread for a moment after it was joined.
+int32_t openOnAnotherThread() {
+  int32_t op = -1;
+  std::string task;
+  std::thread([&] {
+    op = Get_Op_ProcId();
+    task = "/proc/" + std::to_string(getpid()) + "/task/" + std::to_string(gettid());
+  }).join();
+  while (access(task.c_str(), F_OK) == 0) std::this_thread::yield();
+  return op;
+}
+
 TEST(PreprocessOperations, EveryThreadHasItsOwn) {
   const Platform platform;
   const int32_t own = Get_Op_ProcId();
@@ -117,15 +131,13 @@ TEST(PreprocessOperations, EveryThreadHasItsOwn) {
   EXPECT_EQ(Get_Op_ProcId(), own);
   EXPECT_EQ(nvt_host::calls(), 0u);
 
-  int32_t other = own;
-  std::thread([&] { other = Get_Op_ProcId(); }).join();
-  EXPECT_NE(other, own);
+  EXPECT_NE(openOnAnotherThread(), own);
   EXPECT_EQ(nvt_host::usage().operations, 2u);
   // A new thread reclaims what the ended one has left; one that cannot be released stays and is in nobody's way.
   nvt_host::failCalls("vendor_ai3_op_uninit_preprocess");
-  std::thread([] { EXPECT_GE(Get_Op_ProcId(), 0); }).join();
+  EXPECT_GE(openOnAnotherThread(), 0);
   EXPECT_EQ(nvt_host::usage().operations, 3u);
-  std::thread([] { EXPECT_GE(Get_Op_ProcId(), 0); }).join();
+  EXPECT_GE(openOnAnotherThread(), 0);
   EXPECT_EQ(nvt_host::usage().operations, 2u);
 
   EXPECT_EQ(Del_Op_ProcId(own + 100), -1);

@@ -185,6 +185,16 @@ TEST_F(ImageOps, CopiesMoveEveryPlaneToItsPlace) {
   }
 }
 
+TEST_F(ImageOps, GrayCopiesBeginOnAnyRow) {
+  const nvt_roi_t from[] = {{8, 3, 39, 3}}, to[] = {{16, 9, 47, 9}};
+  for (const auto call : {ImageCopyIve_ROI, ImageCopyGfx_ROI}) {
+    const Picture src(64, 32, ZQYRA_COLORSPACE_GRAY), dst(64, 32, ZQYRA_COLORSPACE_GRAY);
+    ASSERT_EQ(call(&src.numbered(), from, &dst, to, 1), 0);
+    EXPECT_EQ(dst.luma(47, 9), src.luma(39, 3));
+    EXPECT_EQ(dst.luma(47, 10), 0);
+  }
+}
+
 TEST_F(ImageOps, IveLeavesToTheCpuWhatItCannotMove) {
   const Picture wide(64, 32, ZQYRA_COLORSPACE_GRAY), low(64, 16, ZQYRA_COLORSPACE_GRAY);
   const Picture narrow(30, 32, ZQYRA_COLORSPACE_GRAY), tiny(8, 8, ZQYRA_COLORSPACE_GRAY), color(64, 32);
@@ -200,8 +210,16 @@ TEST_F(ImageOps, IveLeavesToTheCpuWhatItCannotMove) {
   withoutPhys.buffer_addr2 = {};
   refuses("need aligned 4byte!, preprocessed by arm!\n", copy(unaligned, wide));
   refuses("src_pa 0, 32 rows 64 bytes apart, preprocessed by arm!\n", copy(withoutPhys, wide));
+  zqyra_pic_tag unalignedChroma = color;
+  unalignedChroma.buffer_addr1.addr2 = static_cast<uint8_t *>(color.buffer_addr1.addr2) + 2;
+  refuses("need aligned 4byte!, preprocessed by arm!\n", copy(color, unalignedChroma));
+  const zqyra_pic_tag goodThenNarrow[] = {wide, narrow};
+  refuses("src_realwidth (30) less then 32, preprocessed by arm!\n",
+          [&] { return ImageCopyIve_ROI(goodThenNarrow, nullptr, goodThenNarrow, nullptr, 2); });
 
   const uint8_t mask[25] = {1};
+  refuses("src and dst overlap, preprocessed by arm!\n",
+          [&] { return IVE_ImageProc_DilateErode(&wide, &wide, mask, 1); });
   refuses("src_realwidth (8) less then 16, preprocessed by arm!\n",
           [&] { return IVE_ImageProc_DilateErode(&tiny, &tiny, mask, 1); });
   refuses("CS=12 only support Y, preprocessed by arm!\n",

@@ -7,8 +7,6 @@
 
 namespace {
 
-using Announce = int (*)(kepo_matrix_t);
-
 // The region must lie in the image; 0 or -2.
 int RectCheck(const KEPO_Rect_t &rect, kepo_image_t image) {
   const int width = KEPO_Image_Width(image), height = KEPO_Image_Height(image);
@@ -40,31 +38,41 @@ bool canCopy(const zqyra_pic_tag &src, const zqyra_pic_tag &dst) {
           colorSpace == ZQYRA_COLORSPACE_NV21);
 }
 
-// The active part of a matrix, with the access announced.
-int describeRows(kepo_matrix_t matrix, Announce announce, nvt_data_2d_s &data) {
+// The active part of a matrix; false unless it is made of rows whose elements lie side by side.
+bool describeRows(kepo_matrix_t matrix, nvt_data_2d_s &data) {
+  data.element_size = KEPO_Matrix_ElementSize(matrix);
+  if (KEPO_Matrix_Ndims(matrix) != 2 || KEPO_Matrix_Stepi(matrix, 1) != data.element_size) return false;
   int32_t row = 0, col = 0;
   KEPO_Matrix_GetActiveRange(matrix, 0, &row, &data.rows);
   KEPO_Matrix_GetActiveRange(matrix, 1, &col, &data.cols);
-  if (announce(matrix) != 0) return -1;
   data.virt = KEPO_Matrix_Ptr(matrix, row, col);
   data.phys = reinterpret_cast<uint64_t>(KEPO_Matrix_Ptr_HW(matrix, row, col));
   data.step = KEPO_Matrix_Step(matrix);
-  data.element_size = KEPO_Matrix_ElementSize(matrix);
-  return 0;
+  return true;
 }
 
-// An 8-bit matrix as a gray picture, with the access announced.
-int describeGray(kepo_matrix_t matrix, Announce announce, zqyra_pic_tag &picture) {
-  const int32_t step = KEPO_Matrix_Step(matrix);
-  if (step <= 0 || announce(matrix) != 0) return -1;
+// An 8-bit matrix as a gray picture. All of it must be active, or the engine would see rows that are out of date.
+bool describeGray(kepo_matrix_t matrix, zqyra_pic_tag &picture) {
+  nvt_data_2d_s data;
+  if (KEPO_Matrix_Type(matrix) != KEPO_MATRIX_8U || !describeRows(matrix, data)) return false;
   picture = {};
-  picture.image_info.width = KEPO_Matrix_Cols(matrix);
-  picture.image_info.height = KEPO_Matrix_Rows(matrix);
-  picture.image_info.stride = step;
+  picture.image_info.width = data.cols;
+  picture.image_info.height = data.rows;
+  picture.image_info.stride = data.step;
   picture.image_info.color_space = ZQYRA_COLORSPACE_GRAY;
-  picture.buffer_addr1.addr1 = KEPO_Matrix_Ptr(matrix, 0, 0);
-  picture.buffer_addr2.addr1 = KEPO_Matrix_Ptr_HW(matrix, 0, 0);
-  return 0;
+  picture.buffer_addr1.addr1 = data.virt;
+  picture.buffer_addr2.addr1 = reinterpret_cast<void *>(data.phys);
+  return data.rows == KEPO_Matrix_Rows(matrix) && data.cols == KEPO_Matrix_Cols(matrix);
+}
+
+bool announce(kepo_matrix_t src, kepo_matrix_t dst) {
+  return KEPO_Matrix_Read_HW(src) == 0 && KEPO_Matrix_Write_HW(dst) == 0;
+}
+
+// The unit's scratch memory as the records of the sources, followed by those of the destinations.
+template <class Record>
+Record *recordPairs(AlgUtilsACCUnit &unit, uint32_t num) {
+  return reinterpret_cast<Record *>(unit.update_vector_buffer(2 * sizeof(Record) * num));
 }
 
 bool isCentred(int32_t anchor) {
@@ -74,7 +82,11 @@ bool isCentred(int32_t anchor) {
 }  // namespace
 
 int AlgUtilsACCUnit_NVT_IVE::ImageCopy(const kepo_image_t *src, uint32_t num, kepo_image_t *dst) {
-  auto *const from = reinterpret_cast<zqyra_pic_tag *>(update_vector_buffer(2 * sizeof(zqyra_pic_tag) * num));
+  auto *const from = recordPairs<zqyra_pic_tag>(*this, num);
+  if (!from) {
+    ALG_LOG_WARN("Line:%d, get cpu buffer failed\n", __LINE__);
+    return -1;
+  }
   auto *const to = from + num;
   for (uint32_t i = 0; i < num; ++i) {
     int status = describeRegion(YRA_HERE, src[i], KEPO_PIC_ADDR_PRESENT, from[i]);
@@ -90,32 +102,29 @@ int AlgUtilsACCUnit_NVT_IVE::ImageCopy(const kepo_image_t *src, uint32_t num, ke
 }
 
 int AlgUtilsACCUnit_NVT_IVE::MatrixCopy(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
+  if (num == 0) return 0;
+  auto *const from = recordPairs<nvt_data_2d_s>(*this, num), *const to = from + num;
   for (uint32_t i = 0; i < num; ++i) {
-    if (KEPO_Matrix_Ndims(src[i]) != 2 || KEPO_Matrix_Ndims(dst[i]) != 2) return -1;
+    if (!describeRows(src[i], from[i]) || !describeRows(dst[i], to[i])) return -1;
   }
   for (uint32_t i = 0; i < num; ++i) {
-    nvt_data_2d_s from, to;
-    if (describeRows(src[i], KEPO_Matrix_Read_HW, from) != 0 || describeRows(dst[i], KEPO_Matrix_Write_HW, to) != 0 ||
-        Data2DCopy_Ive(&from, &to, 1) != 0) {
-      return -1;
-    }
+    if (!announce(src[i], dst[i])) return -1;
   }
-  return 0;
+  return Data2DCopy_Ive(from, to, static_cast<int32_t>(num));
 }
 
 int AlgUtilsACCUnit_NVT_IVE::DilateErode(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                          zqyra_alg_utils_dilate_erode_param_tag *ctrl, int32_t dilate) {
   if (ctrl->kernel_x != 5 || ctrl->kernel_y != 5 || !ctrl->templates) return -1;
   if (!isCentred(ctrl->point_x) || !isCentred(ctrl->point_y)) return -1;
+  auto *const from = recordPairs<zqyra_pic_tag>(*this, num), *const to = from + num;
   for (uint32_t i = 0; i < num; ++i) {
-    if (KEPO_Matrix_Type(src[i]) != KEPO_MATRIX_8U) return -1;
+    if (!describeGray(src[i], from[i]) || !describeGray(dst[i], to[i])) return -1;
+    if (nvt::checkDilateErode(from[i], to[i]) != 0) return -1;
   }
   for (uint32_t i = 0; i < num; ++i) {
-    zqyra_pic_tag from, to;
-    if (describeGray(src[i], KEPO_Matrix_Read_HW, from) != 0 || describeGray(dst[i], KEPO_Matrix_Write_HW, to) != 0 ||
-        IVE_ImageProc_DilateErode(&from, &to, ctrl->templates, dilate) != 0) {
+    if (!announce(src[i], dst[i]) || IVE_ImageProc_DilateErode(&from[i], &to[i], ctrl->templates, dilate) != 0)
       return -1;
-    }
   }
   return 0;
 }

@@ -2,6 +2,7 @@
 // gray. What the engine cannot do, and what it fails at, answers -1 and is left to another unit.
 #include <algorithm>
 
+#include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
@@ -86,17 +87,17 @@ int paintAround(kepo_matrix_t input, zqyra_pic_tag &picture, const nvt_roi_t &re
   return fillFixedScalePadAreas(&picture, region[0], region[1], width, height, fill.color, fill.cscMode, 0);
 }
 
-}  // namespace
-
-int AlgUtilsACCUnit_NVT_NUE2::CnnPreProcess(const kepo_image_t *src_image, KEPO_Rect_t *rect, uint32_t src_num,
-                                            void *dst, CNNPreProcessParam *param,
-                                            zqyra_alg_utils_cnnpre_param_tag *ctrl) {
-  auto *const input = static_cast<kepo_matrix_t>(dst);
+int Nova_Nue2_Resize(AlgUtilsACCUnit &unit, const kepo_image_t *src_image, const KEPO_Rect_t *rect, uint32_t src_num,
+                     kepo_matrix_t input, const CNNPreProcessParam *param, zqyra_alg_utils_cnnpre_param_tag *ctrl) {
   if (!isSupported(src_image, src_num, input, *param, *ctrl)) return -1;
   const Fill fill(*param);
   const yra::InputRects rects(rect, src_num, ctrl->dst_rect_flag);
   const bool isGray = ctrl->dst_cs == KEPO_YRA_COLORSPACE_Y;
-  auto *const from = reinterpret_cast<zqyra_pic_tag *>(update_vector_buffer(2 * sizeof(zqyra_pic_tag) * src_num));
+  auto *const from = reinterpret_cast<zqyra_pic_tag *>(unit.update_vector_buffer(2 * sizeof(zqyra_pic_tag) * src_num));
+  if (!from) {
+    ALG_LOG_WARN("Line:%d, get cpu buffer failed\n", __LINE__);
+    return -1;
+  }
   auto *const to = from + src_num;
   nvt_roi_t fromRegions[kMaxImages], toRegions[kMaxImages];
 
@@ -115,7 +116,9 @@ int AlgUtilsACCUnit_NVT_NUE2::CnnPreProcess(const kepo_image_t *src_image, KEPO_
     const KEPO_Rect_t place = placeOf(fromRegions[i], to[i].image_info, fill.fixedScale, given);
     if (!toRegion(place, to[i].image_info, toRegions[i])) return -1;
   }
+  if (nvt::checkResizes(from, fromRegions, to, toRegions, src_num) != 0) return -1;
 
+  // Announcements cover what is active.
   if (KEPO_Matrix_SetActiveRange(input, 0, 0, static_cast<int32_t>(src_num)) != 0) return -1;
   const bool paints = fill.fixedScale != 0 || ctrl->dst_fill_flag == 1;
   for (uint32_t i = 0; paints && i < src_num; ++i) {
@@ -128,4 +131,12 @@ int AlgUtilsACCUnit_NVT_NUE2::CnnPreProcess(const kepo_image_t *src_image, KEPO_
   if (ImageResizeNue2_ROI(from, fromRegions, to, toRegions, src_num) != 0) return -1;
   ctrl->dst_fill_result = fill.fixedScale != 0 ? 2 : 0;  // whatever the colour space, places are even
   return 0;
+}
+
+}  // namespace
+
+int AlgUtilsACCUnit_NVT_NUE2::CnnPreProcess(const kepo_image_t *src_image, KEPO_Rect_t *rect, uint32_t src_num,
+                                            void *dst, CNNPreProcessParam *param,
+                                            zqyra_alg_utils_cnnpre_param_tag *ctrl) {
+  return Nova_Nue2_Resize(*this, src_image, rect, src_num, static_cast<kepo_matrix_t>(dst), param, ctrl);
 }
