@@ -72,6 +72,8 @@ int ZQYRA_ALG_Proposal_Destroy(ProposalHandle *proposal_handle);
 
 // Tensors.
 int ZQYRA_ALG_Utils_DataTypeConvert(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst);
+// C = alpha op(A) op(B) + beta C, for 32F, or 8S into 8S or 32S. A list of one matrix serves every product. The active
+// rows of op(A) give the active rows of C, which is neither of its factors. With beta 0, C is not read.
 int ZQYRA_ALG_Utils_MatrixMultiply(void *handle, const kepo_matrix_t *matA, uint32_t numA, const kepo_matrix_t *matB,
                                    uint32_t numB, kepo_matrix_t *matC, zqyra_alg_utils_matrix_multiply_param_tag *ctrl);
 int ZQYRA_ALG_Utils_WeightedSum(void *handle, const kepo_matrix_t *src, uint32_t src_num, kepo_matrix_t dst,
@@ -79,6 +81,7 @@ int ZQYRA_ALG_Utils_WeightedSum(void *handle, const kepo_matrix_t *src, uint32_t
 int ZQYRA_ALG_Utils_Reduce(void *handle, const kepo_matrix_t *ssrc, int32_t num, kepo_matrix_t *dst,
                            zqyra_alg_utils_reduce_param_tag *ctrl);
 int ZQYRA_ALG_Utils_ArgMax(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis);
+// Over all dimensions from axis on as one, from 32F or 32S_Q12 into 32F; also in place.
 int ZQYRA_ALG_Utils_Approximate_SoftMax(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                                         int32_t axis, zqyra_alg_utils_softmax_approximate_mode_tag mode);
 // Dimension j of a destination is dimension axis[j] of its source. For four dimensions and elements of four bytes. What
@@ -95,12 +98,14 @@ int ZQYRA_ALG_Utils_DataScatter(void *handle, const kepo_matrix_t *src, int32_t 
                                 kepo_matrix_t pos_x, kepo_matrix_t pos_y, zqyra_alg_utils_datascatter_param_tag *ctrl);
 
 // Text. The dictionary lives in the handle; the counts have no upper bound.
+// A handle holds one dictionary, in which word ptr[k] has index k. It has room for one added word.
 int ZQYRA_ALG_Utils_NLP_DictCreateFromInt(void *handle, const int32_t *ptr, int32_t count);
 int ZQYRA_ALG_Utils_NLP_DictDestroy(void *handle);
 int ZQYRA_ALG_Utils_NLP_DictExtendSpecial(void *handle, const zqyra_alg_utils_dict_special_tag *specials, int32_t size);
 int ZQYRA_ALG_Utils_NLP_WordInDict(void *handle, const kepo_matrix_t *src, const kepo_matrix_t *len, int32_t num,
                                    kepo_matrix_t *dst);
 int ZQYRA_ALG_Utils_NLP_OneHot(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst);
+// The best path of tags for each sequence. A length above the number of steps fails the call.
 int ZQYRA_ALG_Utils_NLP_Viterbi(void *handle, const kepo_matrix_t *src, const kepo_matrix_t *len,
                                 kepo_matrix_t transitions_net, kepo_matrix_t start_transitions,
                                 kepo_matrix_t end_transitions, int32_t num, kepo_matrix_t *dst);

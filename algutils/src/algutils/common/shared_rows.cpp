@@ -12,6 +12,27 @@ int scalarSize(const yra::MatrixWindow &window) {
 
 }  // namespace
 
+yra::MatrixWindow yra::withoutDimensions(MatrixWindow window, int first, int end) {
+  for (int d = end; d < window.ndims; ++d) {
+    window.sizes[first + d - end] = window.sizes[d];
+    window.steps[first + d - end] = window.steps[d];
+  }
+  window.ndims -= end - first;
+  return window;
+}
+
+yra::MatrixWindow yra::denseLike(MatrixWindow window, uint32_t type, void *data) {
+  window.data = static_cast<uint8_t *>(data);
+  window.type = type;
+  window.channels = KEPO_MATRIX_TYPE_CHANNEL(type);
+  int64_t step = KEPO_Matrix_ElementSizeFromType(type);
+  for (int d = window.ndims - 1; d >= 0; --d) {
+    window.steps[d] = step;
+    step *= window.sizes[d];
+  }
+  return window;
+}
+
 yra::SharedAxes::SharedAxes(const MatrixWindow &src, const MatrixWindow &dst)
     : srcSize(scalarSize(src)), dstSize(scalarSize(dst)) {
   insert({src.channels, srcSize, dstSize});

@@ -10,6 +10,13 @@
 
 namespace yra {
 
+// The block at index 0 of the dimensions from first up to, but not including, end. Without any dimension left, it is
+// one element.
+MatrixWindow withoutDimensions(MatrixWindow window, int first, int end);
+
+// A window of the same sizes on other memory, without gaps, the last dimension innermost.
+MatrixWindow denseLike(MatrixWindow window, uint32_t type, void *data);
+
 // So many elements, each of one channel, evenly spaced in either matrix. Steps are in bytes.
 struct SharedAxis {
   int64_t count;
