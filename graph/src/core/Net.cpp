@@ -98,7 +98,7 @@ int32_t CSerialNet::chooseBatch() {
 }
 
 std::vector<CSerialNet::OpenEnd> CSerialNet::openEnds(bool inputs) const {
-  const auto &renames = inputs ? m_input_renames : m_output_renames;
+  const auto &renames = inputs ? input_renames : output_renames;
   std::vector<OpenEnd> ends;
   for (const std::string &blob : inputs ? m_graph->inputBlobNames() : m_graph->outputBlobNames()) {
     const auto renamed = renames.find(blob);

@@ -76,16 +76,20 @@ int32_t addDebugBottoms(INode &node, const Names &bottoms) {
                                  KEPO_Matrix_Type(own), nullptr, nullptr, KEPO_BUFFER_F_READ_KEEP);
     GRV_CHECK(s32Ret == 0);
     made[bottom].reset(twin);
+    GRV_CHECK_TEXT(KEPO_Matrix_AddMemHandle(twin, node.m_hMem) == 0, "s32Ret == 0");
   }
   for (auto &[bottom, matrix] : made) node.m_debug_bottoms[bottom] = matrix.release();
   return KEPO_GRV_SOK;
 }
 
+// The conversion takes only rows from the first on, so those before the active ones go along.
 int32_t convertActiveRows(void *utils_handle, kepo_matrix_t debug, kepo_matrix_t own) {
-  int32_t start = 0, length = 0;
-  if (KEPO_Matrix_GetActiveRange(own, 0, &start, &length) != 0) return -1;
-  if (KEPO_Matrix_SetActiveRange(debug, 0, start, length) != 0) return -1;
-  return ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &debug, 1, &own);
+  const std::optional<ActiveBatch> rows = activeBatch(own);
+  if (!rows) return -1;
+  if (rows->length == 0) return KEPO_GRV_SOK;
+  const bool converted = setActiveBatch(own, rows->start + rows->length) == 0 && followBatch(debug, own) == 0 &&
+                         ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &debug, 1, &own) == 0;
+  return KEPO_Matrix_SetActiveRange(own, 0, rows->start, rows->length) == 0 && converted ? KEPO_GRV_SOK : -1;
 }
 
 }  // namespace

@@ -116,7 +116,7 @@ int32_t CSerialNet::insertOutputTranspose(const NetworkEnds &ends) {
   for (const NetworkBlob &output : ends.outputs) {
     GRV_CHECK_SOK(tellType(*pnode, NODE_CMD_INFER_SET_NODE_NAME_AND_JSON_TOP_DATA_TYPE, output.name, output.json_type));
   }
-  return createTranspose(*pnode, m_output_renames);
+  return createTranspose(*pnode, output_renames);
 }
 
 int32_t CSerialNet::insertInputTranspose(const NetworkBlob &input) {
@@ -131,7 +131,7 @@ int32_t CSerialNet::insertInputTranspose(const NetworkBlob &input) {
   if (tellType(*pnode, NODE_CMD_INFER_SET_BOTTOM_DATA_NAME_AND_TYPE, input.name, input.model_type) != KEPO_GRV_SOK) {
     ALG_LOG_WARN("%s\n", "KEPO_GRV_SOK == ret");
   }
-  return createTranspose(*pnode, m_input_renames);
+  return createTranspose(*pnode, input_renames);
 }
 
 int32_t CSerialNet::createTranspose(INode &node, std::unordered_map<std::string, std::string> &renames) {

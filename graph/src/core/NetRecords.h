@@ -2,20 +2,14 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "graph/include/inner/node/Node.h"
+#include "graph/src/node/NodeSupport.h"
 
 namespace KEPO::GRV {
-
-// A record's text, which its writer may have left without an end.
-template <size_t N>
-std::string_view textOf(const char (&field)[N]) {
-  return {field, strnlen(field, N)};
-}
 
 // Into a zeroed field, as much as fits.
 template <size_t N>

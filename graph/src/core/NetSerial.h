@@ -165,8 +165,8 @@ class CSerialNet : public INetBase {
   std::vector<Step> m_steps;
 
   // The graph's blobs, and those that the caller sees in their place where a transpose node makes a copy.
-  std::unordered_map<std::string, std::string> m_input_renames;
-  std::unordered_map<std::string, std::string> m_output_renames;
+  std::unordered_map<std::string, std::string> input_renames;
+  std::unordered_map<std::string, std::string> output_renames;
   std::vector<OpenEnd> m_inputs;
   std::vector<OpenEnd> m_outputs;
 

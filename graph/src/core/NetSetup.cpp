@@ -1,6 +1,8 @@
 // Creates a net's nodes, and tells each what it must know of its neighbours.
 #include "graph/src/utils/log.h"
 
+#include <cstring>
+
 #include "graph/src/core/Graph.h"
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
@@ -14,8 +16,8 @@ constexpr int kMaxIdlePasses = 16;
 
 // These tell by m_created whether their inputs were there.
 bool waitsForInputs(NodeType type) {
-  return type == NodeTypeSplit || type == NodeTypeRegister || type == NodeTypeTranspose || type == NodeTypeProposal ||
-         type == NodeTypeROIAlign || type == NodeTypeAlgutils;
+  return isOneOf(
+      type, {NodeTypeSplit, NodeTypeRegister, NodeTypeTranspose, NodeTypeProposal, NodeTypeROIAlign, NodeTypeAlgutils});
 }
 
 bool isMaskProduct(INode &node) {
