@@ -22,13 +22,18 @@ inline std::string sumNode(const std::string &name, const Names &bottom, const N
          R"(, "param": {)" + param + (param.empty() ? "" : ", ") + R"("register_name": "sum"}})";
 }
 
-// Null when the graph is refused. The nodes are the elements of a JSON array.
-inline kepo_graph_t loadGraph(const std::string &nodes,
-                              std::vector<graph_register_node_param_t> kinds = {TestNode::kind()}) {
-  std::string container = KEPO::GRV::layOutModel({}, "", "[" + nodes + "]");
+// Null when the graph is refused. The container is not sealed yet.
+inline kepo_graph_t loadContainer(std::string container,
+                                  std::vector<graph_register_node_param_t> kinds = {TestNode::kind()}) {
   EXPECT_TRUE(KEPO::GRV::sealModel(container, kModelKey));
   kepo_graph_t graph = nullptr;
   KEPO_GRV_Graph_Create_inner(&graph, nullptr, kModelKey.c_str(), container.data(), container.size(), kinds.data(),
                               static_cast<uint32_t>(kinds.size()));
   return graph;
+}
+
+// The nodes are the elements of a JSON array.
+inline kepo_graph_t loadGraph(const std::string &nodes,
+                              std::vector<graph_register_node_param_t> kinds = {TestNode::kind()}) {
+  return loadContainer(KEPO::GRV::layOutModel({}, "", "[" + nodes + "]"), std::move(kinds));
 }
