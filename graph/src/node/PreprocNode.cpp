@@ -20,6 +20,7 @@ namespace KEPO::GRV {
 
 namespace {
 
+constexpr int64_t kMaxImages = 512;    // that the operation takes
 constexpr uint32_t kFillAll = 2;       // a dst_fill_flag: nothing is drawn
 constexpr uint32_t kBothRectSets = 2;  // a dst_rect_flag
 
@@ -170,8 +171,7 @@ int32_t CPreprocNode::run() {
 int32_t CPreprocNode::init_input() {
   GRV_CHECK_TEXT(static_cast<int32_t>(m_batch_size) >= 1, "((m_batch_size) >= (1))");
   GRV_CHECK(((m_depth) >= (1)));
-  m_input_capacity = int64_t{m_batch_size} * m_depth;
-  GRV_CHECK(m_input_capacity <= INT32_MAX);
+  m_input_capacity = std::min(int64_t{m_batch_size} * m_depth, kMaxImages);  // a model file may claim any batch
   const uint64_t bytes = m_input_capacity * sizeof(kepo_image_t);
   m_pInput = static_cast<kepo_image_t *>(ZQYRA_SDK_Utils_Mem_CallocCpu(m_hMem, bytes));
   GRV_CHECK_NOT_NULL(m_pInput);

@@ -252,6 +252,7 @@ TEST_F(PreprocNode, Refusals) {
   EXPECT_EQ(create("", R"("top": ["image"],)")->run(), 0);  // passes through
 
   INode *const node = create();
+  node->m_batch_size = INT32_MAX;  // takes no memory in proportion
   const kepo_image_t picture = image(4, 2, 0);
   EXPECT_TRUE(refused(node->run(), "imageNum > 0"));
   EXPECT_TRUE(refused(run(node, {picture}), "KEPO_Matrix_Is_Valid(syncMatrix)"));
