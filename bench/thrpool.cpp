@@ -10,10 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_sem.h"
-#include "sdk/core/osa_thr.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/core.h"
 #include "sdk/core/utils_log.h"
 #include "sdk/core/utils_thrpool.h"
 
@@ -126,12 +123,9 @@ int main() {
   uint32_t errorsOnly = 1;
   const zqyra_utils_log_ctrl_s mask{ZQYRA_LOG_CTRL_MASK, &errorsOnly};
   ZQYRA_SDK_Utils_Log2File_init(&mask);
-  for (const auto start : {ZQYRA_SDK_Osa_MutexInit, ZQYRA_SDK_Osa_SemInit, ZQYRA_SDK_Osa_ThrInit,
-                           ZQYRA_SDK_Osa_TimeInit, ZQYRA_SDK_Utils_ThrPoolInit}) {
-    if (start() != 0) return 1;
-  }
+  if (ZQYRA_SDK_Init() != 0) return 1;
   compare("a stream, 1 worker", 1, 500000, false);
   compare("a stream, 4 workers", 4, 500000, false);
   compare("one at a time", 1, 20000, true);
-  return 0;
+  return ZQYRA_SDK_DeInit();
 }

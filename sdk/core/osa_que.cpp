@@ -47,6 +47,10 @@ inline int get(zqyra_osa_que_obj_s *que, uint64_t *out, uint32_t timeout, End en
 
 }  // namespace
 
+yra::QueueModule &yra::dataQueues() {
+  return module;
+}
+
 int ZQYRA_SDK_Osa_QueInit(void) {
   return module.start(YRA_HERE);
 }

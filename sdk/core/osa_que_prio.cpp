@@ -40,6 +40,10 @@ int get(zqyra_osa_que_pri_obj_s &que, uint64_t *out, yra::Where where) {
 
 }  // namespace
 
+yra::QueueModule &yra::priorityQueues() {
+  return module;
+}
+
 int ZQYRA_SDK_Osa_QuePriInit(void) {
   return module.start(YRA_HERE);
 }

@@ -89,7 +89,7 @@ int ZQYRA_SDK_Osa_SetCpuAffinityByHdl(int32_t cpu, zqyra_osa_thr_obj_s *thr) {
     return -1;
   }
   const cpu_set_t set = only(cpu);
-  if (pthread_setaffinity_np(thr->handle, sizeof set, &set) != 0) {
+  if (yra::whileAlive(*thr, [&] { return pthread_setaffinity_np(thr->handle, sizeof set, &set); }) != 0) {
     LOG_ERR("Could not set cpu affinity for CPU %d.\n", cpu);
     return -1;
   }
@@ -122,20 +122,24 @@ int ZQYRA_SDK_Osa_GetCpuAffinityById(int32_t tid, uint32_t *mask, uint32_t *all)
   return 0;
 }
 
-int ZQYRA_SDK_Osa_System_GetProgramPath(char *out) {
+int ZQYRA_SDK_Osa_System_GetProgramPath(char *out) try {
   if (!out) return FATAL_REPORT(-1);
   std::string path;
   if (readProgram(&path, nullptr, YRA_HERE) != 0) return -1;
   copyText(out, path);
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
-int ZQYRA_SDK_Osa_System_GetProgramName(char *out) {
+int ZQYRA_SDK_Osa_System_GetProgramName(char *out) try {
   if (!out) return FATAL_REPORT(-1);
   std::string name;
   if (readProgram(nullptr, &name, YRA_HERE) != 0) return -1;
   copyText(out, name);
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 bool yra::readCpuName(const char *cpuinfo, char *out) {
@@ -166,18 +170,22 @@ bool yra::readCpuSpeed(const char *cpuinfo, uint64_t *mhz) {
   return true;
 }
 
-int ZQYRA_SDK_Osa_System_GetCpuName(char *out) {
+int ZQYRA_SDK_Osa_System_GetCpuName(char *out) try {
   if (!out) return -1;
   if (yra::readCpuName(kCpuInfo, out)) return 0;
   LOG_ERR("open /proc/cpuinfo failed!\n");
   return -1;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
-int ZQYRA_SDK_Osa_System_GetCpuSpeed(uint64_t *mhz) {
+int ZQYRA_SDK_Osa_System_GetCpuSpeed(uint64_t *mhz) try {
   if (!mhz) return FATAL_REPORT(-1);
   if (yra::readCpuSpeed(kCpuInfo, mhz)) return 0;
   LOG_ERR("open /proc/cpuinfo failed!\n");
   return -1;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Osa_System_GetOsName(char *out) {
@@ -240,7 +248,7 @@ int ZQYRA_SDK_Osa_System_Debug(zqyra_sdk_debug_prm_s *request) {
   return 0;
 }
 
-int ZQYRA_SDK_Osa_System_DumpMaps(const char *path) {
+int ZQYRA_SDK_Osa_System_DumpMaps(const char *path) try {
   if (path) printf("logfile:%s\n", path);
   const yra::StdoutRedirect redirect(path);
   LOG_TABLE("|------------------------------------Osa Debug Start:maps--------------------------------------------|\n");
@@ -249,4 +257,6 @@ int ZQYRA_SDK_Osa_System_DumpMaps(const char *path) {
   const bool read = maps.is_open();
   LOG_TABLE("|------------------------------------Osa Debug End:maps--------------------------------------------|\n");
   return read ? 0 : FATAL_REPORT(-1);
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }

@@ -19,9 +19,6 @@ namespace {
 using Thread = zqyra_osa_thr_obj_s;
 using yra::thrModule;
 
-// How long a stop request that came too early for a wait may lie before it is repeated.
-constexpr uint32_t kStopIntervalMs = 10;
-
 // Held while a thread is made. The thread passes here before its entry runs, and so finds itself listed and its handle
 // where the creator wanted it.
 yra::Mutex birth;
@@ -98,12 +95,9 @@ int launch(Thread *thr, Attributes &attributes, Thread **out) {
   return 0;
 }
 
-void waitForEnd(Thread *thr, bool stop) {
+void waitForEnd(Thread *thr) {
   std::lock_guard<yra::Mutex> guard(thr->lifeLock);
-  while (!thr->ended) {
-    if (stop) thr->stop.request();
-    thr->lifeChanged.sleepThroughStop(thr->lifeLock, yra::Deadline::after(stop ? kStopIntervalMs : yra::kForever));
-  }
+  while (!thr->ended) thr->lifeChanged.sleepThroughStop(thr->lifeLock, yra::Deadline::after(yra::kForever));
 }
 
 void waitForHolders(Thread *thr) {
@@ -161,6 +155,15 @@ yra::HeldThr yra::holdThr(Thread &thr) {
   std::lock_guard<Mutex> guard(thr.lifeLock);
   ++thr.holders;
   return HeldThr(&thr);
+}
+
+void yra::askToEnd(Thread *thr) {
+  thr->stop.request();
+}
+
+uint32_t yra::middlePriority() {
+  const int lowest = sched_get_priority_min(SCHED_RR);
+  return lowest + (sched_get_priority_max(SCHED_RR) - lowest) / 2;
 }
 
 int ZQYRA_SDK_Osa_ThrInit(void) {
@@ -231,12 +234,11 @@ int ZQYRA_SDK_Osa_ThrDelete(zqyra_osa_thr_obj_s *thr, uint32_t cancel) {
   // Neither the thread itself nor its watchdog can wait for what this waits for.
   if (pthread_equal(thr->handle, pthread_self()) || yra::inWatchdogOf(thr)) return FATAL_REPORT(-1);
 
-  const bool stop = cancel != 0 && !thr->exited;
-  if (stop) {
+  if (cancel != 0 && !thr->exited) {
     thr->stop.request();
     LOG_WARN("cancel thread pid:%d tid:%d ok\n", thr->pid.load(), thr->tid.load());
   }
-  waitForEnd(thr, stop);
+  waitForEnd(thr);
   void *value = nullptr;
   if (!thr->detached && pthread_join(thr->handle, &value) != 0) return FATAL_REPORT(-1);
   LOG_WARN("join thread pid:%d tid:%d ok returnVal:%d\n", thr->pid.load(), thr->tid.load(),
@@ -254,8 +256,11 @@ int ZQYRA_SDK_Osa_ThrJoin(zqyra_osa_thr_obj_s *thr) {
 }
 
 void ZQYRA_SDK_Osa_ThrExit(zqyra_osa_thr_obj_s *thr, void *value) {
-  if (thr) thr->exited = 1;
-  if (!thr) (void)FATAL_REPORT(0);
+  if (thr) {
+    thr->exited = 1;
+  } else {
+    (void)FATAL_REPORT(0);
+  }
   pthread_exit(value);
 }
 
@@ -298,7 +303,7 @@ int ZQYRA_SDK_Osa_ThrSetPriority(zqyra_osa_thr_obj_s *thr, uint32_t priority) {
   if (!thr) return FATAL_REPORT(-1);
   sched_param param{};
   param.sched_priority = static_cast<int>(clampPriority(priority));
-  const int status = pthread_setschedparam(thr->handle, SCHED_FIFO, &param);
+  const int status = yra::whileAlive(*thr, [&] { return pthread_setschedparam(thr->handle, SCHED_FIFO, &param); });
   if (status == 0) thr->policy = SCHED_FIFO;
   return status;
 }

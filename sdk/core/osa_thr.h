@@ -78,3 +78,14 @@ int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *requ
 int ZQYRA_SDK_Osa_ThrDebugCfg(const uint32_t *tid, const uint32_t *typeAndValue);
 
 }  // extern "C"
+
+namespace yra {
+
+// The request of a delete, without the wait for the end. Threads that may wait for each other are all asked before the
+// first one is deleted.
+void askToEnd(zqyra_osa_thr_obj_s *thr);
+
+// Of real-time scheduling, for threads whose owner names none.
+uint32_t middlePriority();
+
+}  // namespace yra

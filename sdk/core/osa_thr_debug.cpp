@@ -98,7 +98,7 @@ yra::HeldThr findByTid(uint32_t tid) {
 
 }  // namespace
 
-int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (!thrModule.requireStarted(YRA_HERE)) return -1;
   switch (request->cmd) {
@@ -118,6 +118,8 @@ int ZQYRA_SDK_Osa_ThrDebug(zqyra_osa_thr_obj_s *thr, zqyra_sdk_debug_prm_s *requ
       LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
       return -1;
   }
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Osa_ThrDebugCfg(const uint32_t *tid, const uint32_t *typeAndValue) {

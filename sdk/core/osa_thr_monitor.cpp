@@ -95,11 +95,10 @@ int yra::startThrMonitor() {
   copyName(semPrm.name, "ThrMonitorExceptSem");
   if (ZQYRA_SDK_Osa_SemCreate(&starting->firstWatchdog, &semPrm) != 0) return -1;
 
-  const int lowest = sched_get_priority_min(SCHED_RR);
   zqyra_osa_thr_prm_s thrPrm{};
   thrPrm.entry = monitorThreads;
   thrPrm.arg = starting.get();
-  thrPrm.priority = lowest + (sched_get_priority_max(SCHED_RR) - lowest) / 2;
+  thrPrm.priority = middlePriority();
   copyName(thrPrm.name, "scheduleThrMonitor");
   if (ZQYRA_SDK_Osa_ThrCreate(&starting->thread, &thrPrm) != 0) {
     ZQYRA_SDK_Osa_SemDelete(starting->firstWatchdog);

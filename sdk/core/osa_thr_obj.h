@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 #include "sdk/core/module.h"
 #include "sdk/core/osa_mutex.h"
@@ -63,6 +64,14 @@ struct LetGo {
 using HeldThr = std::unique_ptr<zqyra_osa_thr_obj_s, LetGo>;
 // To be called under the module lock.
 HeldThr holdThr(zqyra_osa_thr_obj_s &thr);
+
+// Runs a system call on the thread's handle; ESRCH when the thread has ended. Its handle then stands for the calling
+// thread or for nothing.
+template <class Call>
+int whileAlive(zqyra_osa_thr_obj_s &thr, Call call) {
+  std::lock_guard<Mutex> guard(thr.lifeLock);
+  return thr.ended ? ESRCH : call();
+}
 
 // The thread that calls the watchdogs of the others.
 int startThrMonitor();

@@ -59,11 +59,11 @@ void printRow(const Row &row, const QueueWords &words) {
             row.elapsedMs);
 }
 
-void print(QueueModule &module, const QueueObject *que, const char *path, const QueueWords &words) {
+void print(QueueModule &module, const QueueFigures *que, const char *path, const QueueWords &words) {
   std::vector<Row> rows;
   const uint64_t now = ZQYRA_SDK_Osa_GetCurMsTime64();
-  module.each(que, [&](QueueObject &q) {
-    std::lock_guard<Mutex> guard(q.mutex);
+  module.each(que, [&](QueueFigures &q) {
+    std::lock_guard<Mutex> guard(*q.guard);
     Row row{q.id, {}, q.maxLen, q.count, q.stat, static_cast<uint32_t>(now - q.stampMs)};
     copyName(row.name, q.name);
     rows.push_back(row);
@@ -79,11 +79,11 @@ void print(QueueModule &module, const QueueObject *que, const char *path, const 
   LOG_TABLE("|%sOsa Debug End:%s%s|\n%s", dashes.c_str(), words.kind, dashes.c_str(), words.bannerEnd);
 }
 
-void reset(QueueModule &module, const QueueObject *que, const QueueWords &words) {
+void reset(QueueModule &module, const QueueFigures *que, const QueueWords &words) {
   LOG_TABLE("[Reset]%s cnt:%d\n", words.plural, module.count());
   const uint64_t now = ZQYRA_SDK_Osa_GetCurMsTime64();
-  module.each(que, [&](QueueObject &q) {
-    std::lock_guard<Mutex> guard(q.mutex);
+  module.each(que, [&](QueueFigures &q) {
+    std::lock_guard<Mutex> guard(*q.guard);
     q.stat = {};
     q.stampMs = now;
   });
@@ -96,7 +96,7 @@ bool dataCountIsOdd(const char *name, uint32_t count, uint32_t maxLen) {
   return count != 0 && count != maxLen;
 }
 
-void setFlag(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s &request,
+void setFlag(QueueModule &module, const QueueFigures *que, const zqyra_sdk_debug_prm_s &request,
              const QueueWords &words) {
   if (words.setFlagAs) {
     LOG_INFO_AT((Where{words.setFlagAs, __LINE__}), "Total %s cnt:%d\n", words.plural, module.count());
@@ -110,7 +110,7 @@ void setFlag(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_
 
 const QueueWords kDataQueueWords{"que", "Que", nullptr, 6, "", dataCountIsOdd};
 
-void QueueObject::describe(const char *queueName, uint32_t queueMaxLen, uint32_t queueStatFlag) {
+void QueueFigures::describe(const char *queueName, uint32_t queueMaxLen, uint32_t queueStatFlag) {
   copyName(name, queueName);
   maxLen = queueMaxLen;
   statFlag = queueStatFlag;
@@ -118,22 +118,22 @@ void QueueObject::describe(const char *queueName, uint32_t queueMaxLen, uint32_t
 }
 
 uint32_t QueueObject::countNow() {
-  std::lock_guard<Mutex> guard(mutex);
+  std::lock_guard<Mutex> lock(mutex);
   return count;
 }
 
 void QueueObject::reset() {
-  std::lock_guard<Mutex> guard(mutex);
+  std::lock_guard<Mutex> lock(mutex);
   count = 0;
   putters.wakeAll();
 }
 
 bool QueueObject::inUse() {
-  std::lock_guard<Mutex> guard(mutex);
+  std::lock_guard<Mutex> lock(mutex);
   return !getters.none() || !putters.none();
 }
 
-int queueDebug(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s *request,
+int queueDebug(QueueModule &module, const QueueFigures *que, const zqyra_sdk_debug_prm_s *request,
                const QueueWords &words, Where where) {
   return answerDebug(
       module, request, where, [&] { setFlag(module, que, *request, words); }, [&] { reset(module, que, words); },

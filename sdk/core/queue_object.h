@@ -17,21 +17,28 @@ struct QueueStat {
   uint32_t empty;  // times that a getter found nothing
 };
 
-// A queue without its values: how they are kept is up to the kind of queue.
-struct QueueObject : ModuleObject {
-  using Lock = std::unique_lock<Mutex>;
-
-  Mutex mutex;  // guards everything below
+// What the tables show of a queue.
+struct QueueFigures : ModuleObject {
+  Mutex *guard = nullptr;  // of the four below
+  uint64_t stampMs = 0;    // when the counters were last shown or reset
   uint32_t maxLen = 0;
   uint32_t count = 0;
-  bool closed = false;  // takes nothing more
-  Waiters getters;
-  Waiters putters;
   QueueStat stat{};
-  uint64_t stampMs = 0;  // when the counters were last shown or reset
   std::atomic<uint32_t> statFlag{0};
 
   void describe(const char *queueName, uint32_t queueMaxLen, uint32_t queueStatFlag);
+};
+
+// A queue without its values: how they are kept is up to the kind of queue.
+struct QueueObject : QueueFigures {
+  using Lock = std::unique_lock<Mutex>;
+
+  Mutex mutex;          // guards the figures and everything below
+  bool closed = false;  // takes nothing more
+  Waiters getters;
+  Waiters putters;
+
+  QueueObject() { guard = &mutex; }
 
   // Waits for room, then has insert() put a value behind the `count` that are there. Each time that there is no room,
   // foundFull(lock) is called, which may let go of the lock in between. Answers as plain functions do, and reports in
@@ -86,7 +93,11 @@ struct QueueObject : ModuleObject {
   bool inUse();
 };
 
-using QueueModule = Module<QueueObject>;
+using QueueModule = Module<QueueFigures>;
+
+// The lists of data queues and of priority queues. Thread pools enter the queues that they keep themselves.
+QueueModule &dataQueues();
+QueueModule &priorityQueues();
 
 // The words in which the tables differ.
 struct QueueWords {
@@ -101,7 +112,7 @@ struct QueueWords {
 extern const QueueWords kDataQueueWords;  // of data queues and priority queues
 
 // Answers a debug request for one queue, or for all when it is null.
-int queueDebug(QueueModule &module, const QueueObject *que, const zqyra_sdk_debug_prm_s *request,
+int queueDebug(QueueModule &module, const QueueFigures *que, const zqyra_sdk_debug_prm_s *request,
                const QueueWords &words, Where where);
 
 }  // namespace yra

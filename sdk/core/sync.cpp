@@ -33,15 +33,27 @@ StopRequest *StopRequest::ofThisThread() {
 }
 
 void StopRequest::request() {
-  std::lock_guard<Mutex> guard(lock_);
   requested_.store(true, std::memory_order_release);
-  if (sleepingOn_) pthread_cond_broadcast(sleepingOn_);
+  // A pause, not a yield: the thread that holds the lock may have a lower real-time priority.
+  const timespec pause{0, 50000};
+  while (!tryWake()) nanosleep(&pause, nullptr);
 }
 
-bool StopRequest::enter(pthread_cond_t *condition) {
+// A thread that has entered a wait is really asleep only when it has let go of the wait's lock; an earlier wake-up
+// would be lost. It takes the two locks in the other order, so the second one is only tried.
+bool StopRequest::tryWake() {
+  std::lock_guard<Mutex> guard(lock_);
+  if (!sleepingOn_) return true;
+  const std::unique_lock<Mutex> asleep(*sleepingWith_, std::try_to_lock);
+  if (asleep) pthread_cond_broadcast(sleepingOn_);
+  return asleep.owns_lock();
+}
+
+bool StopRequest::enter(pthread_cond_t *condition, Mutex *mutex) {
   std::lock_guard<Mutex> guard(lock_);
   if (requested()) return false;
   sleepingOn_ = condition;
+  sleepingWith_ = mutex;
   return true;
 }
 
@@ -70,7 +82,7 @@ int Condition::sleepThroughStop(Mutex &mutex, const Deadline &deadline) {
 int Condition::sleep(Mutex &mutex, const Deadline &deadline) {
   StopRequest *const stop = StopRequest::ofThisThread();
   if (!stop) return sleepThroughStop(mutex, deadline);
-  if (!stop->enter(&c_)) return ECANCELED;
+  if (!stop->enter(&c_, &mutex)) return ECANCELED;
   const int status = sleepThroughStop(mutex, deadline);
   stop->leave();
   return status == 0 && stop->requested() ? ECANCELED : status;

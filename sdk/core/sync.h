@@ -52,19 +52,20 @@ class StopRequest {
   static void bind(StopRequest *request);
   static StopRequest *ofThisThread();
 
-  // Sets the request and wakes the wait in which the thread sits. A thread that is just about to sleep can miss the
-  // wake-up: call again until the thread has ended.
+  // Sets the request and wakes the wait in which the thread sits. Call it without the lock of that wait.
   void request();
   bool requested() const { return requested_.load(std::memory_order_acquire); }
 
  private:
   friend class Condition;
-  bool enter(pthread_cond_t *condition);
+  bool enter(pthread_cond_t *condition, Mutex *mutex);
+  bool tryWake();
   void leave();
 
   std::atomic<bool> requested_{false};
-  Mutex lock_;
+  Mutex lock_;  // guards the two below
   pthread_cond_t *sleepingOn_ = nullptr;
+  Mutex *sleepingWith_ = nullptr;
 };
 
 class Condition {

@@ -40,11 +40,31 @@ using yra::PoolJob;
 using yra::PoolLane;
 using yra::PoolLock;
 using yra::PoolWorker;
+using yra::QueueFigures;
 using yra::thrPoolModule;
 
 constexpr uint32_t kRecordsPerBoundWorker = 8;
 
 thread_local const Pool *poolOfThisWorker = nullptr;
+
+// The time for a worker's stamps. A reading of the clock costs as much as all else that is done for a job, so jobs that
+// follow each other within one tick of the kernel (a few milliseconds) share one.
+class StampClock {
+ public:
+  uint64_t nowMs() {
+    timespec tick{};
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
+    if (tick.tv_nsec != tick_.tv_nsec || tick.tv_sec != tick_.tv_sec) {
+      tick_ = tick;
+      nowMs_ = ZQYRA_SDK_Osa_GetCurMsTime64();
+    }
+    return nowMs_;
+  }
+
+ private:
+  timespec tick_{};
+  uint64_t nowMs_ = 0;
+};
 
 // All functions from here to the next line of this kind are called under the pool's lock.
 
@@ -53,15 +73,27 @@ PoolLane &laneFor(Pool *pool, uint32_t cpu) {
   return own.workers > 0 ? own : pool->lanes[0];
 }
 
-// Whether every entry of the list can have a record of its lane, counted among the free ones or among all.
-bool fits(Pool *pool, const uint32_t *cpus, uint32_t n, uint32_t PoolLane::*count) {
-  bool enough = true;
+// A lane that has too few records for the entries of the list, counted among the free ones or among all; else null.
+PoolLane *shortLane(Pool *pool, const uint32_t *cpus, uint32_t n, uint32_t QueueFigures::*records) {
+  PoolLane *found = nullptr;
   for (uint32_t i = 0; i < n; ++i) {
     PoolLane &lane = laneFor(pool, cpus[i]);
-    enough &= ++lane.wanted <= lane.*count;
+    if (++lane.wanted > lane.emptyQ.*records) found = &lane;
   }
   for (uint32_t i = 0; i < n; ++i) laneFor(pool, cpus[i]).wanted = 0;
-  return enough;
+  return found;
+}
+
+void countPut(QueueFigures &queue) {
+  ++queue.count;
+  ++queue.stat.put;
+  ++queue.stat.putOk;
+}
+
+void countGet(QueueFigures &queue) {
+  --queue.count;
+  ++queue.stat.get;
+  ++queue.stat.getOk;
 }
 
 // False when the pool is being deleted or the calling thread shall end.
@@ -75,16 +107,17 @@ bool sleep(Pool *pool, yra::Condition &condition) {
 
 // Takes a record for every entry of the list as soon as all are free, and chains them. Null: that will not happen.
 PoolJob *reserve(Pool *pool, const uint32_t *cpus, uint32_t n) {
-  while (!fits(pool, cpus, n, &PoolLane::free)) {
+  while (PoolLane *const lane = shortLane(pool, cpus, n, &QueueFigures::count)) {
+    ++lane->emptyQ.stat.empty;
     pool->wantRecords = true;
-    if (!fits(pool, cpus, n, &PoolLane::records) || !sleep(pool, pool->freed)) return nullptr;
+    if (shortLane(pool, cpus, n, &QueueFigures::maxLen) || !sleep(pool, pool->freed)) return nullptr;
   }
   PoolJob *chain = nullptr;
   for (uint32_t i = n; i-- > 0;) {
     PoolLane &lane = laneFor(pool, cpus[i]);
     PoolJob *const job = lane.freeJobs;
     lane.freeJobs = job->behind;
-    --lane.free;
+    countGet(lane.emptyQ);
     job->next = chain;
     chain = job;
   }
@@ -95,6 +128,7 @@ PoolJob *reserve(Pool *pool, const uint32_t *cpus, uint32_t n) {
 void enqueue(Pool *pool, PoolJob *job, uint32_t cpu) {
   PoolLane &lane = laneFor(pool, cpu);
   lane.queue.push(job);
+  countPut(lane.fullQ);
   ++pool->pending;
   if (lane.asleep == 0) return;
   --lane.asleep;
@@ -107,7 +141,7 @@ void putHome(PoolJob *job) {
   static_cast<zqyra_utils_thrpool_job_s &>(*job) = {};
   job->behind = home.freeJobs;
   home.freeJobs = job;
-  ++home.free;
+  countPut(home.emptyQ);
   --home.pool->holders;
   if (!home.pool->wantRecords) return;
   home.pool->wantRecords = false;
@@ -115,18 +149,20 @@ void putHome(PoolJob *job) {
 }
 
 // Waits for the worker's next job. Null: the worker shall end.
-PoolJob *begin(PoolWorker *self, PoolLane *lane, uint64_t nowMs) {
+PoolJob *begin(PoolWorker *self, PoolLane *lane, StampClock &clock, uint64_t nowMs) {
   Pool *const pool = self->pool;
   while (!pool->closing) {
     if (PoolJob *const job = lane->queue.pop()) {
+      countGet(lane->fullQ);
       self->job = job;
       self->startMs = nowMs;
       ++pool->busy;
       return job;
     }
+    ++lane->fullQ.stat.empty;
     ++lane->asleep;
     if (lane->work.sleep(pool->lock, yra::Deadline::after(yra::kForever)) != 0) break;
-    nowMs = ZQYRA_SDK_Osa_GetCurMsTime64();
+    nowMs = clock.nowMs();
   }
   return nullptr;
 }
@@ -155,25 +191,6 @@ void sendChainHome(PoolJob *job) {
   }
 }
 
-// The time for a worker's stamps. A reading of the clock costs as much as all else that is done for a job, so jobs that
-// follow each other within one tick of the kernel (a few milliseconds) share one.
-class StampClock {
- public:
-  uint64_t nowMs() {
-    timespec tick{};
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
-    if (tick.tv_nsec != tick_.tv_nsec || tick.tv_sec != tick_.tv_sec) {
-      tick_ = tick;
-      nowMs_ = ZQYRA_SDK_Osa_GetCurMsTime64();
-    }
-    return nowMs_;
-  }
-
- private:
-  timespec tick_{};
-  uint64_t nowMs_ = 0;
-};
-
 PoolLane *signIn(PoolWorker *self) {
   Pool *const pool = self->pool;
   poolOfThisWorker = pool;
@@ -201,7 +218,7 @@ void *work(void *arg) {
   StampClock clock;
   uint64_t nowMs = clock.nowMs();
   std::unique_lock<yra::Mutex> guard(pool->lock);
-  while (PoolJob *const job = begin(self, lane, nowMs)) {
+  while (PoolJob *const job = begin(self, lane, clock, nowMs)) {
     guard.unlock();
     ZQYRA_SDK_Osa_ThrIncRunCnt(self->thread);
     job->function(job->arg, job->next);
@@ -238,6 +255,35 @@ int addWork(Pool *pool, zqyra_utils_thrpool_fn function, void *arg, PoolJob *job
   return 0;
 }
 
+void describe(QueueFigures &queue, Pool *pool, const char *kind, uint32_t lane, uint32_t length) {
+  char name[2 * sizeof queue.name];
+  if (lane == 0) {
+    snprintf(name, sizeof name, "%s_%s", pool->name, kind);
+  } else {
+    snprintf(name, sizeof name, "%s_%s_CPU%d", pool->name, kind, lane - 1);
+  }
+  queue.describe(name, length, 1);
+  queue.guard = &pool->lock;
+}
+
+yra::QueueModule &queueModule(const Pool *pool) {
+  return pool->priorityQueues ? yra::priorityQueues() : yra::dataQueues();
+}
+
+void listQueues(Pool *pool) {
+  for (uint32_t i = 0; i < pool->laneCount; ++i) {
+    queueModule(pool).add(&pool->lanes[i].emptyQ);
+    queueModule(pool).add(&pool->lanes[i].fullQ);
+  }
+}
+
+void unlistQueues(Pool *pool) {
+  for (uint32_t i = 0; i < pool->laneCount; ++i) {
+    queueModule(pool).remove(&pool->lanes[i].emptyQ);
+    queueModule(pool).remove(&pool->lanes[i].fullQ);
+  }
+}
+
 bool allocate(Pool *pool, const zqyra_utils_thrpool_prm_s &prm, uint32_t cpus) {
   const uint64_t workers = prm.workers + uint64_t{cpus} * prm.workersPerCpu;
   const uint64_t recordsPerCpu = uint64_t{kRecordsPerBoundWorker} * prm.workersPerCpu;
@@ -255,11 +301,15 @@ bool allocate(Pool *pool, const zqyra_utils_thrpool_prm_s &prm, uint32_t cpus) {
     worker.cpu = i < prm.workers ? ZQYRA_THRPOOL_ANY_CPU : (i - prm.workers) / prm.workersPerCpu;
   }
   PoolJob *job = pool->jobs.get();
-  for (uint32_t i = 0; i <= (prm.workersPerCpu > 0 ? cpus : 0); ++i) {
+  pool->laneCount = 1 + (prm.workersPerCpu > 0 ? cpus : 0);
+  for (uint32_t i = 0; i < pool->laneCount; ++i) {
     PoolLane &lane = pool->lanes[i];
     lane.pool = pool;
-    lane.records = i == 0 ? prm.jobs : static_cast<uint32_t>(recordsPerCpu);
-    for (; lane.free < lane.records; ++lane.free, ++job) {
+    const uint32_t length = i == 0 ? prm.jobs : static_cast<uint32_t>(recordsPerCpu);
+    describe(lane.emptyQ, pool, "emptyQ", i, length);
+    describe(lane.fullQ, pool, "fullQ", i, length);
+    for (; lane.emptyQ.count < length; ++job) {
+      countPut(lane.emptyQ);
       job->home = &lane;
       job->behind = lane.freeJobs;
       lane.freeJobs = job;
@@ -280,6 +330,8 @@ void close(Pool *pool) {
     while (pool->growing) pool->changed.sleepThroughStop(pool->lock, yra::Deadline::after(yra::kForever));
     created = pool->created;
   }
+  // One job may wait for a lock that another holds in a wait of its own.
+  for (uint32_t i = 0; i < created; ++i) yra::askToEnd(pool->workers[i].thread);
   for (uint32_t i = 0; i < created; ++i) ZQYRA_SDK_Osa_ThrDelete(pool->workers[i].thread, 1);
 
   PoolJob *dropped = nullptr;
@@ -352,6 +404,7 @@ int ZQYRA_SDK_Utils_ThrPool_Create(zqyra_utils_thrpool_s **out, zqyra_utils_thrp
   }
   yra::copyName(pool->name, prm->name);
   pool->priorityQueues = prm->priorityQueues != 0;
+  if (!queueModule(pool.get()).requireStarted(YRA_HERE)) return -1;
   if (!allocate(pool.get(), *prm, cpus)) return FATAL_REPORT(-1);
 
   const uint32_t until = yra::latePoolBinding ? prm->workers : pool->workerCount;
@@ -360,6 +413,7 @@ int ZQYRA_SDK_Utils_ThrPool_Create(zqyra_utils_thrpool_s **out, zqyra_utils_thrp
     close(pool.release());
     return -1;
   }
+  listQueues(pool.get());
   thrPoolModule.add(pool.get());
   *out = pool.release();
   return 0;
@@ -368,6 +422,7 @@ int ZQYRA_SDK_Utils_ThrPool_Create(zqyra_utils_thrpool_s **out, zqyra_utils_thrp
 int ZQYRA_SDK_Utils_ThrPool_Delete(zqyra_utils_thrpool_s *pool) {
   if (!pool || pool == poolOfThisWorker) return FATAL_REPORT(-1);
   thrPoolModule.remove(pool);
+  unlistQueues(pool);
   close(pool);
   LOG_WARN("##Thread pool deleted!\n");
   return 0;

@@ -11,7 +11,8 @@ extern "C" {
 typedef struct zqyra_utils_thrpool_s zqyra_utils_thrpool_s;
 typedef struct zqyra_utils_thrpool_job_s zqyra_utils_thrpool_job_s;
 
-// next is the rest of the chain that was reserved with the job, or null. It is the job's to hand on.
+// next is the rest of the chain that was reserved with the job, or null. It is the job's to hand on: a record
+// that is never queued is lost to its pool, and keeps the pool's memory from being freed.
 typedef void (*zqyra_utils_thrpool_fn)(void *arg, zqyra_utils_thrpool_job_s *next);
 
 // A record for one queued job. Records belong to a pool, which has a fixed number of them.
@@ -45,6 +46,7 @@ struct zqyra_utils_thrpool_prm_s {
 int ZQYRA_SDK_Utils_ThrPoolInit(void);
 int ZQYRA_SDK_Utils_ThrPoolDeInit(void);
 
+// Returns when the workers run. One that can't be bound to its CPU is reported and runs on any.
 int ZQYRA_SDK_Utils_ThrPool_Create(zqyra_utils_thrpool_s **out, zqyra_utils_thrpool_prm_s *prm);
 // Waits for the jobs that run; their blocking waits end with a failure. Jobs still queued are dropped, and who waits
 // for the pool or for a record of it gets -1. Not for jobs of the pool itself.
@@ -59,7 +61,7 @@ enum : uint32_t { ZQYRA_THRPOOL_ANY_CPU = 0xFFFFFFFF };
 int ZQYRA_SDK_Utils_ThrPool_AddWork(zqyra_utils_thrpool_s *pool, zqyra_utils_thrpool_fn function, void *arg, uint32_t n,
                                     const uint32_t *cpus, const zqyra_utils_thrpool_jobinfo_s *info);
 // Queues one job with a record that was reserved, by this or another pool, and keeps its next; without one it waits for
-// a free record.
+// a free record. After a failure the record and its chain have gone back to their pool.
 int ZQYRA_SDK_Utils_ThrPool_AddWorkWithOneJob(zqyra_utils_thrpool_s *pool, zqyra_utils_thrpool_fn function, void *arg,
                                               zqyra_utils_thrpool_job_s *job, int32_t cpu,
                                               const zqyra_utils_thrpool_jobinfo_s *info);

@@ -23,7 +23,7 @@ void reset(const Pool *pool) {
 }
 
 struct Row {
-  yra::PoolWorker worker;
+  zqyra_utils_thrpool_status_s worker;
   int32_t jobId;
   std::string jobName;
 };
@@ -96,7 +96,7 @@ int bindNow(const Pool *one) {
 
 }  // namespace
 
-int ZQYRA_SDK_Utils_ThrPoolDebug(zqyra_utils_thrpool_s *pool, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Utils_ThrPoolDebug(zqyra_utils_thrpool_s *pool, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (!thrPoolModule.requireStarted(YRA_HERE)) return -1;
   switch (request->cmd) {
@@ -120,6 +120,8 @@ int ZQYRA_SDK_Utils_ThrPoolDebug(zqyra_utils_thrpool_s *pool, zqyra_sdk_debug_pr
       LOG_ERR("Invalid cmd:0x%x\n", request->cmd);
       return -1;
   }
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_ThrPool_Debug(void) {

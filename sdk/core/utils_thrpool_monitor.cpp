@@ -1,6 +1,4 @@
 // Start and stop of the module, and the thread that watches the jobs of all pools.
-#include <sched.h>
-
 #include <algorithm>
 #include <mutex>
 #include <string>
@@ -58,7 +56,7 @@ std::vector<Overdue> findOverdue(uint32_t timeoutMs) {
 }
 
 // False when the callback wants no more reports.
-bool report(const zqyra_osa_except_cb_s &to) {
+bool report(const zqyra_osa_except_cb_s &to) try {
   const yra::Where as{"ZQYRA_SDK_Utils_ThrPool_MonitoringThreads", __LINE__};
   for (Overdue &job : findOverdue(to.timeoutMs)) {
     job.info.jobName = job.name.c_str();
@@ -67,6 +65,8 @@ bool report(const zqyra_osa_except_cb_s &to) {
     if (to.callback && to.callback(to.arg, &job.info) != 0) return FATAL_REPORT_AT(as, false);
   }
   return true;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(true);  // the next pass tries again
 }
 
 void endRegistration(uint32_t number) {
@@ -88,7 +88,7 @@ void *watch(void *) {
       if (yra::sleepUnlessStopped(current.record.intervalMs) != 0) return nullptr;
     }
   }
-  if (!yra::StopRequest::ofThisThread()->requested()) (void)FATAL_REPORT_AT(as, -1);
+  if (!yra::shallEnd()) (void)FATAL_REPORT_AT(as, -1);
   return nullptr;
 }
 
@@ -96,6 +96,7 @@ int startMonitor() {
   if (monitor) return 0;
   registration = {};
   zqyra_osa_sem_prm_s semaphore{};
+  semaphore.statFlag = 1;
   semaphore.maxCount = 1;
   yra::copyName(semaphore.name, "exceptSem");
   if (ZQYRA_SDK_Osa_SemCreate(&registered, &semaphore) != 0) return -1;
@@ -152,7 +153,7 @@ int ZQYRA_SDK_Utils_ThrPoolInit(void) {
   return 0;
 }
 
-int ZQYRA_SDK_Utils_ThrPoolDeInit(void) {
+int ZQYRA_SDK_Utils_ThrPoolDeInit(void) try {
   // The monitor needs the module's lock to the end.
   if (thrPoolModule.users() == 1 && thrPoolModule.count() == 0 && stopMonitor() != 0) return -1;
   const yra::ModuleChange change = thrPoolModule.leave();
@@ -175,6 +176,8 @@ int ZQYRA_SDK_Utils_ThrPoolDeInit(void) {
     default:
       return 0;
   }
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Utils_ThrPool_RegExceptCb(const zqyra_osa_except_cb_s *record) {

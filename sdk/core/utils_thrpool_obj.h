@@ -1,19 +1,31 @@
 // The record behind a pool's handle, for the thread pool's own sources.
 #pragma once
 
-#include <sched.h>
-
 #include <atomic>
 
 #include "sdk/core/heap.h"
 #include "sdk/core/module.h"
 #include "sdk/core/osa_thr.h"
+#include "sdk/core/queue_object.h"
 #include "sdk/core/sync.h"
 #include "sdk/core/utils_thrpool.h"
 
 namespace yra {
-
+struct PoolJob;
 struct PoolLane;
+}  // namespace yra
+
+// What the table and the monitor see of a worker.
+struct zqyra_utils_thrpool_status_s {
+  uint32_t jobsDone;
+  uint32_t pid;
+  uint32_t tid;
+  uint64_t startMs;  // of the last job
+  uint64_t endMs;
+  const yra::PoolJob *job;  // null: idle
+};
+
+namespace yra {
 
 struct PoolJob : zqyra_utils_thrpool_job_s {
   PoolLane *home;       // where it returns, whichever pool has run it
@@ -33,30 +45,25 @@ class PoolQueue {
   PoolJob *first_ = nullptr;
 };
 
-// The jobs and job records of one CPU, or of any.
+// The jobs and job records of one CPU, or of any. All lanes of a pool share its lock, so that a chain gets its records
+// in one step and a job costs its worker one turn at a lock; the queue tables show them like any other queue.
 struct PoolLane {
   zqyra_utils_thrpool_s *pool = nullptr;
   PoolQueue queue;
   PoolJob *freeJobs = nullptr;
-  uint32_t free = 0;
-  uint32_t records = 0;
-  uint32_t wanted = 0;  // scratch of fits()
+  uint32_t wanted = 0;  // scratch of shortLane()
   uint32_t workers = 0;
   uint32_t asleep = 0;  // workers that nobody has woken yet
   Condition work;
+  QueueFigures fullQ;   // of the queue; records of other lanes may take it beyond its length
+  QueueFigures emptyQ;  // of the free records
 };
 
-struct PoolWorker {
+struct PoolWorker : zqyra_utils_thrpool_status_s {
   zqyra_utils_thrpool_s *pool;
   uint32_t index;
   uint32_t cpu;
   zqyra_osa_thr_obj_s *thread;
-  uint32_t pid;
-  uint32_t tid;
-  uint32_t jobsDone;
-  const PoolJob *job;  // null: idle
-  uint64_t startMs;    // of the last job
-  uint64_t endMs;
 };
 
 constexpr uint32_t kMaxPoolCpus = 16;
@@ -64,8 +71,7 @@ constexpr uint32_t kMaxPoolCpus = 16;
 }  // namespace yra
 
 struct zqyra_utils_thrpool_s : yra::ModuleObject {
-  uint32_t workersPerCpu = 0;
-  uint32_t boundFrom = 0;  // the first worker of a CPU's own
+  uint32_t laneCount = 0;
   uint32_t workerCount = 0;
   bool priorityQueues = false;
 
@@ -110,11 +116,5 @@ class PoolLock {
 
 // Makes the pool's workers up to this number and returns when all have started. -1: a thread could not be made.
 int startPoolWorkers(zqyra_utils_thrpool_s *pool, uint32_t until, uint32_t policy, uint32_t priority, Where where);
-
-// Of real-time scheduling, for threads whose owner names none.
-inline uint32_t middlePriority() {
-  const int lowest = sched_get_priority_min(SCHED_RR);
-  return lowest + (sched_get_priority_max(SCHED_RR) - lowest) / 2;
-}
 
 }  // namespace yra

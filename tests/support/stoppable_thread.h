@@ -22,12 +22,8 @@ class StoppableThread {
 
   bool ended() const { return ended_; }
   void requestStop() { stop_.request(); }
-  // Asks the thread to end until it has.
   void stop() {
-    while (!ended_) {
-      stop_.request();
-      yra::sleepUnlessStopped(1);
-    }
+    requestStop();
     join();
   }
   void join() {

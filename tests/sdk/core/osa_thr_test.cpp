@@ -168,6 +168,18 @@ TEST_F(OsaThr, DeleteJoinsAThreadThatLeftByItself) {
   EXPECT_EQ(ZQYRA_SDK_Osa_ThrDelete(detached, 1), 0);
 }
 
+TEST_F(OsaThr, BindingAnEndedThreadDoesNotBindTheCaller) {
+  cpu_set_t before, after;
+  ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
+  zqyra_osa_thr_obj_s *const thr = make([](void *) -> void * { return nullptr; }, nullptr);
+  const auto cpu = static_cast<uint32_t>(sched_getcpu());
+  for (int i = 0; i < 5000 && ZQYRA_SDK_Osa_ThrBind(thr, cpu) == 0; ++i) pause();
+  EXPECT_EQ(ZQYRA_SDK_Osa_ThrSetPriority(thr, 1), ESRCH);
+  EXPECT_EQ(ZQYRA_SDK_Osa_ThrJoin(thr), 0);
+  ASSERT_EQ(sched_getaffinity(0, sizeof after, &after), 0);
+  EXPECT_TRUE(CPU_EQUAL(&before, &after));
+}
+
 struct Watched {
   zqyra_osa_thr_obj_s *thr = nullptr;
   std::atomic<int> reports{0};
