@@ -68,6 +68,7 @@ zqyra_osa_msgq_obj_s *makeQueue(const zqyra_osa_mbx_prm_s &prm, const char *name
 int deleteQueues(zqyra_osa_mbx_obj_s &mbx) {
   for (zqyra_osa_msgq_obj_s **queue : {&mbx.recv, &mbx.ack}) {
     if (*queue && ZQYRA_SDK_Osa_MsgQDelete(*queue) != 0) return -1;
+    std::lock_guard<yra::ModuleBase> guard(module);  // for the table
     *queue = nullptr;
   }
   return 0;
@@ -184,7 +185,9 @@ void print(const zqyra_osa_mbx_obj_s *mbx, zqyra_sdk_debug_prm_s *request) {
   LOG_TABLE("                |en|post  |pend  |pendOK|pendOk |pendOk|pendF |pendF |pendF |\n");
   LOG_TABLE("                |  |      |pend  |      |Immedi |wait  |TmeOut|noWaiT|Other |\n");
   for (const Queues &queues : queuesOf(mbx)) {
-    for (zqyra_osa_msgq_obj_s *queue : queues) ZQYRA_SDK_Osa_MsgQDebug(queue, request);
+    for (zqyra_osa_msgq_obj_s *queue : queues) {
+      if (queue) ZQYRA_SDK_Osa_MsgQDebug(queue, request);
+    }
   }
 }
 
@@ -246,6 +249,7 @@ int ZQYRA_SDK_Osa_MbxBroadcastMsg(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_
   uint32_t receivers = 0;
   while (receivers <= kMaxReceivers && list[receivers]) ++receivers;
   if (receivers > kMaxReceivers) return FATAL_REPORT(-1);
+  if (receivers == 0) return 0;
   // Each receiver would free the one payload.
   if (!wait && receivers > 1 && (flags & ZQYRA_OSA_MSG_FREE_PRM)) return FATAL_REPORT(-1);
   return wait ? broadcastAndWait(list, *from, cmd, prm, flags, YRA_HERE) : broadcast(list, from, cmd, prm, flags);

@@ -150,8 +150,8 @@ int ZQYRA_SDK_Osa_MsgQAllocMsgHndl(zqyra_osa_msgq_obj_s *que, zqyra_osa_msgq_obj
 
 int ZQYRA_SDK_Osa_MsgQFreeMsgHndl(zqyra_osa_msg_s *msg) {
   if (!msg || !msg->owner) return FATAL_REPORT(-1);
-  // There is room for every message of the queue, so a full pool means that this one was in it already.
-  zqyra_osa_msgq_obj_s *const owner = msg->owner;
+  // A free message has no owner, so that it can't be released a second time. The pool has room for all.
+  zqyra_osa_msgq_obj_s *const owner = std::exchange(msg->owner, nullptr);
   if (ZQYRA_SDK_Osa_QuePut(owner->pool.get(), reinterpret_cast<uintptr_t>(msg), yra::kNoWait) != 0) {
     return FATAL_REPORT(-1);
   }

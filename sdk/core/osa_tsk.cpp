@@ -1,6 +1,7 @@
 #include "sdk/core/osa_tsk.h"
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -67,6 +68,21 @@ int makeThread(Task *tsk, const zqyra_osa_tsk_prm_ex_s &from) {
   return ZQYRA_SDK_Osa_ThrCreate(&tsk->thr, &prm);
 }
 
+// Deletes a part that the task still has. The table reads the parts under the module lock.
+template <class Part, class Delete>
+bool deletePart(Part *&part, Delete deleteIt) {
+  if (part && deleteIt(part) != 0) return false;
+  std::lock_guard<yra::ModuleBase> guard(module);
+  part = nullptr;
+  return true;
+}
+
+// Can be repeated when a part is still in use.
+bool deleteParts(Task &tsk) {
+  return deletePart(tsk.thr, [](zqyra_osa_thr_obj_s *thr) { return ZQYRA_SDK_Osa_ThrDelete(thr, 1); }) &&
+         deletePart(tsk.mbx, ZQYRA_SDK_Osa_MbxDelete) && deletePart(tsk.mutex, ZQYRA_SDK_Osa_MutexDelete);
+}
+
 int create(Task **out, const zqyra_osa_tsk_prm_ex_s &prm, void *userData, yra::Where where) {
   if (!prm.handler) return FATAL_REPORT_AT(where, -1);
   yra::HeapPtr<Task> tsk(yra::heapNew<Task>());
@@ -77,8 +93,7 @@ int create(Task **out, const zqyra_osa_tsk_prm_ex_s &prm, void *userData, yra::W
 
   if (makeMailbox(tsk.get(), prm.statFlag) != 0 || makeMutex(tsk.get(), prm.statFlag) != 0 ||
       makeThread(tsk.get(), prm) != 0) {
-    if (tsk->mutex) ZQYRA_SDK_Osa_MutexDelete(tsk->mutex);
-    if (tsk->mbx) ZQYRA_SDK_Osa_MbxDelete(tsk->mbx);
+    deleteParts(*tsk);
     return FATAL_REPORT_AT(where, -1);
   }
   module.add(tsk.get());
@@ -121,12 +136,9 @@ int ZQYRA_SDK_Osa_TskCreateEx(zqyra_osa_tsk_obj_s **out, const zqyra_osa_tsk_prm
 int ZQYRA_SDK_Osa_TskDelete(zqyra_osa_tsk_obj_s *tsk) {
   if (!tsk) return FATAL_REPORT(-1);
   LOG_INFO("%s:In progress...\n", __func__);
-  if (ZQYRA_SDK_Osa_ThrDelete(tsk->thr, 1) != 0) return FATAL_REPORT(-1);
-  int status = ZQYRA_SDK_Osa_MbxDelete(tsk->mbx);
-  status |= ZQYRA_SDK_Osa_MutexDelete(tsk->mutex);
+  if (!deleteParts(*tsk)) return FATAL_REPORT(-1);
   module.remove(tsk);
   yra::heapDelete(tsk);
-  if (status != 0) return FATAL_REPORT(-1);
   LOG_INFO("%s:tsk delete down...\n", __func__);
   return 0;
 }
@@ -142,7 +154,7 @@ int ZQYRA_SDK_Osa_TskBroadcastMsg(zqyra_osa_tsk_obj_s **list, zqyra_osa_tsk_obj_
   zqyra_osa_mbx_obj_s *receivers[kMaxReceivers + 1] = {};
   size_t count = 0;
   for (; list[count]; ++count) {
-    if (count == kMaxReceivers) return FATAL_REPORT(-1);
+    if (count == kMaxReceivers || !list[count]->mbx) return FATAL_REPORT(-1);
     receivers[count] = list[count]->mbx;
   }
   if (count == 0) return 0;
@@ -210,7 +222,7 @@ uint32_t ZQYRA_SDK_Osa_TskGetUserData(zqyra_osa_tsk_obj_s *tsk) {
   return tsk ? static_cast<uint32_t>(tsk->userData) : FATAL_REPORT(0);
 }
 
-int ZQYRA_SDK_Osa_TskDebug(zqyra_osa_tsk_obj_s *tsk, zqyra_sdk_debug_prm_s *request) {
+int ZQYRA_SDK_Osa_TskDebug(zqyra_osa_tsk_obj_s *tsk, zqyra_sdk_debug_prm_s *request) try {
   if (!request) return FATAL_REPORT(-1);
   if (!module.requireStarted(YRA_HERE)) return -1;
   if (!tsk) LOG_TABLE("Total thread cnt:%d\n", module.count());
@@ -218,7 +230,11 @@ int ZQYRA_SDK_Osa_TskDebug(zqyra_osa_tsk_obj_s *tsk, zqyra_sdk_debug_prm_s *requ
   std::vector<std::pair<zqyra_osa_thr_obj_s *, zqyra_osa_mbx_obj_s *>> parts;
   module.each(tsk, [&](Task &t) { parts.emplace_back(t.thr, t.mbx); });
   int status = 0;
-  for (const auto &[thr, mbx] : parts)
-    status |= ZQYRA_SDK_Osa_ThrDebug(thr, request) | ZQYRA_SDK_Osa_MbxDebug(mbx, request);
+  for (const auto &[thr, mbx] : parts) {
+    if (thr) status |= ZQYRA_SDK_Osa_ThrDebug(thr, request);
+    if (mbx) status |= ZQYRA_SDK_Osa_MbxDebug(mbx, request);
+  }
   return status;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }

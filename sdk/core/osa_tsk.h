@@ -39,6 +39,8 @@ int ZQYRA_SDK_Osa_TskCreate(zqyra_osa_tsk_obj_s **out, const zqyra_osa_tsk_prm_s
 int ZQYRA_SDK_Osa_TskCreateEx(zqyra_osa_tsk_obj_s **out, const zqyra_osa_tsk_prm_ex_s *prm);
 // Waits for the handler to finish the command in hand; waits inside it that need no answer end. Commands still in the
 // mailbox are dropped, and who waits for their answer gets -1. A task can't delete itself.
+// -1 while another thread holds the task's mutex or waits for an answer at its mailbox: the task has stopped then, and
+// is to be deleted again.
 int ZQYRA_SDK_Osa_TskDelete(zqyra_osa_tsk_obj_s *tsk);
 // The flags are ZQYRA_OSA_MSG_...; to wait for the answer takes a sender, whose mailbox it comes to.
 int ZQYRA_SDK_Osa_TskSendMsg(zqyra_osa_tsk_obj_s *to, zqyra_osa_tsk_obj_s *from, uint32_t cmd, void *prm,

@@ -129,6 +129,20 @@ TEST_F(OsaMbx, ABroadcastReachesTheOthersWhenOneMailboxIsFull) {
   EXPECT_EQ(ZQYRA_SDK_Osa_MbxDelete(list[0]), 0);
 }
 
+TEST_F(OsaMbx, ABroadcastToNobodyLeavesThePayloadAlone) {
+  zqyra_osa_mbx_obj_s *nobody[] = {nullptr};
+  int notOfTheHeap = 0;
+  EXPECT_EQ(ZQYRA_SDK_Osa_MbxBroadcastMsg(nobody, from_, 1, &notOfTheHeap, kWait | kFree), 0);
+}
+
+TEST_F(OsaMbx, AMessageIsReleasedOnlyOnce) {
+  EXPECT_EQ(send(1), 0);
+  EXPECT_EQ(send(2), 0);
+  zqyra_osa_msg_s *const msg = receive(to_);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MbxFreeMsg(msg), 0);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MbxFreeMsg(msg), -1);
+}
+
 TEST_F(OsaMbx, WaitingForACommandReleasesTheOthers) {
   for (uint32_t cmd : {1, 3, 3}) EXPECT_EQ(send(cmd), 0);
   zqyra_osa_msg_s *msg = nullptr;

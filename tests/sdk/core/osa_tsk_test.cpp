@@ -169,6 +169,15 @@ TEST_F(OsaTsk, DeleteEndsAHandlerThatReceivesByItself) {
   EXPECT_FALSE(log_.has("ASSERT")) << log_.all();
 }
 
+TEST_F(OsaTsk, ARefusedDeleteCanBeRepeated) {
+  const Noting task;
+  {
+    const yra::OsaLock held(ZQYRA_SDK_Osa_TskGetMutex(task.tsk));
+    EXPECT_EQ(ZQYRA_SDK_Osa_TskDelete(task.tsk), -1);
+  }
+  EXPECT_EQ(ZQYRA_SDK_Osa_TskSendMsg(task.tsk, nullptr, 1, nullptr, 0), -1);
+}
+
 TEST_F(OsaTsk, TaskWithoutAHandlerIsRefused) {
   zqyra_osa_tsk_prm_s prm{};
   zqyra_osa_tsk_obj_s *tsk = nullptr;
