@@ -1,11 +1,12 @@
 #include "sdk/core/core.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 
 #include "sdk/core/build_info.h"
 #include "sdk/core/debug_cmd.h"
-#include "sdk/core/module.h"
+#include "sdk/core/module_debug.h"
 #include "sdk/core/osa_mbx.h"
 #include "sdk/core/osa_msgq.h"
 #include "sdk/core/osa_mutex.h"
@@ -23,41 +24,37 @@ namespace {
 
 // Held for the whole of a start or stop; guards everything below.
 yra::Mutex startLock;
-uint32_t users = 0;
+std::atomic<uint32_t> users{0};  // read without the lock at exit, which may come in the middle of a start or stop
 
-yra::StartSteps &osaSteps() {
-  static auto *const steps = new yra::StartSteps({
-      // Every lock takes memory, so this one starts first; the core stops it after all else.
-      {ZQYRA_SDK_Utils_Mem_Init, nullptr, nullptr, 10},
-      {ZQYRA_SDK_Osa_MutexInit, ZQYRA_SDK_Osa_MutexDeInit, "ZQYRA_SDK_Osa_MutexDeInit()", 9},
-      {ZQYRA_SDK_Osa_MsgQInit, ZQYRA_SDK_Osa_MsgQDeInit, "ZQYRA_SDK_Osa_MsgQDeInit()", 6},
-      {ZQYRA_SDK_Osa_MbxInit, ZQYRA_SDK_Osa_MbxDeInit, "ZQYRA_SDK_Osa_MbxDeInit()", 7},
-      {ZQYRA_SDK_Osa_SemInit, ZQYRA_SDK_Osa_SemDeInit, "ZQYRA_SDK_Osa_SemDeInit()", 3},
-      {ZQYRA_SDK_Osa_ThrInit, ZQYRA_SDK_Osa_ThrDeInit, "ZQYRA_SDK_Osa_ThrDeInit()", 1},
-      {ZQYRA_SDK_Osa_TskInit, ZQYRA_SDK_Osa_TskDeInit, "ZQYRA_SDK_Osa_TskDeInit()", 2},
-      {ZQYRA_SDK_Osa_QueInit, ZQYRA_SDK_Osa_QueDeInit, "ZQYRA_SDK_Osa_QueDeInit()", 4},
-      {ZQYRA_SDK_Osa_QuePriInit, ZQYRA_SDK_Osa_QuePriDeInit, "ZQYRA_SDK_Osa_QuePriDeInit()", 5},
-      {ZQYRA_SDK_Osa_TimeInit, ZQYRA_SDK_Osa_TimeDeInit, "ZQYRA_SDK_Osa_TimeDeInit()", 8},
-  });
-  return *steps;
-}
+yra::StartStep osaTable[] = {
+    // Every lock takes memory, so this one starts first; the core stops it after all else.
+    {ZQYRA_SDK_Utils_Mem_Init, nullptr, nullptr, 10},
+    {ZQYRA_SDK_Osa_MutexInit, ZQYRA_SDK_Osa_MutexDeInit, "ZQYRA_SDK_Osa_MutexDeInit()", 9},
+    {ZQYRA_SDK_Osa_MsgQInit, ZQYRA_SDK_Osa_MsgQDeInit, "ZQYRA_SDK_Osa_MsgQDeInit()", 6},
+    {ZQYRA_SDK_Osa_MbxInit, ZQYRA_SDK_Osa_MbxDeInit, "ZQYRA_SDK_Osa_MbxDeInit()", 7},
+    {ZQYRA_SDK_Osa_SemInit, ZQYRA_SDK_Osa_SemDeInit, "ZQYRA_SDK_Osa_SemDeInit()", 3},
+    {ZQYRA_SDK_Osa_ThrInit, ZQYRA_SDK_Osa_ThrDeInit, "ZQYRA_SDK_Osa_ThrDeInit()", 1},
+    {ZQYRA_SDK_Osa_TskInit, ZQYRA_SDK_Osa_TskDeInit, "ZQYRA_SDK_Osa_TskDeInit()", 2},
+    {ZQYRA_SDK_Osa_QueInit, ZQYRA_SDK_Osa_QueDeInit, "ZQYRA_SDK_Osa_QueDeInit()", 4},
+    {ZQYRA_SDK_Osa_QuePriInit, ZQYRA_SDK_Osa_QuePriDeInit, "ZQYRA_SDK_Osa_QuePriDeInit()", 5},
+    {ZQYRA_SDK_Osa_TimeInit, ZQYRA_SDK_Osa_TimeDeInit, "ZQYRA_SDK_Osa_TimeDeInit()", 8},
+};
+yra::StartSteps osaSteps(osaTable);
 
 int nothing() {
   return 0;
 }
 
-yra::StartSteps &coreSteps() {
-  static auto *const steps = new yra::StartSteps({
-      {ZQYRA_SDK_Osa_Init, ZQYRA_SDK_Osa_DeInit, "ZQYRA_SDK_Osa_DeInit()", 5},
-      {nothing, ZQYRA_SDK_Utils_Mem_DeInit, "ZQYRA_SDK_Utils_Mem_DeInit()", 6},
-      {ZQYRA_SDK_Utils_Init, ZQYRA_SDK_Utils_DeInit, "ZQYRA_SDK_Utils_DeInit()", 4},
-      {ZQYRA_SDK_DebugCmdInit, ZQYRA_SDK_DebugCmdUnInit, "ZQYRA_SDK_DebugCmdUnInit()", 3},
-      {ZQYRA_SDK_Utils_Mem_RecordCoreUsage, ZQYRA_SDK_Utils_Mem_RecordAppUsage, "ZQYRA_SDK_Utils_Mem_RecordAppUsage()",
-       2},
-      {ZQYRA_SDK_Utils_Mem_Postinit, ZQYRA_SDK_Utils_Mem_PreDeinit, "ZQYRA_SDK_Utils_Mem_PreDeinit()", 1},
-  });
-  return *steps;
-}
+yra::StartStep coreTable[] = {
+    {ZQYRA_SDK_Osa_Init, ZQYRA_SDK_Osa_DeInit, "ZQYRA_SDK_Osa_DeInit()", 5},
+    {nothing, ZQYRA_SDK_Utils_Mem_DeInit, "ZQYRA_SDK_Utils_Mem_DeInit()", 6},
+    {ZQYRA_SDK_Utils_Init, ZQYRA_SDK_Utils_DeInit, "ZQYRA_SDK_Utils_DeInit()", 4},
+    {ZQYRA_SDK_DebugCmdInit, ZQYRA_SDK_DebugCmdUnInit, "ZQYRA_SDK_DebugCmdUnInit()", 3},
+    {ZQYRA_SDK_Utils_Mem_RecordCoreUsage, ZQYRA_SDK_Utils_Mem_RecordAppUsage, "ZQYRA_SDK_Utils_Mem_RecordAppUsage()",
+     2},
+    {ZQYRA_SDK_Utils_Mem_Postinit, ZQYRA_SDK_Utils_Mem_PreDeinit, "ZQYRA_SDK_Utils_Mem_PreDeinit()", 1},
+};
+yra::StartSteps coreSteps(coreTable);
 
 void warnAtExit() {
   static const bool registered = atexit(ZQYRA_SDK_Init_Counter) == 0;
@@ -76,7 +73,7 @@ void printUsage() {
 }  // namespace
 
 int ZQYRA_SDK_Osa_Init(void) {
-  const int status = osaSteps().start(YRA_HERE);
+  const int status = osaSteps.start(YRA_HERE);
   if (status != 0) {
     ZQYRA_SDK_Utils_Mem_DeInit();
     return status;
@@ -86,7 +83,7 @@ int ZQYRA_SDK_Osa_Init(void) {
 }
 
 int ZQYRA_SDK_Osa_DeInit(void) {
-  return osaSteps().stop(YRA_HERE);
+  return osaSteps.stop(YRA_HERE);
 }
 
 int ZQYRA_SDK_Init(void) {
@@ -96,7 +93,7 @@ int ZQYRA_SDK_Init(void) {
     return 0;
   }
   warnAtExit();
-  const int status = coreSteps().start(YRA_HERE);
+  const int status = coreSteps.start(YRA_HERE);
   if (status != 0) return status;
   users = 1;
   LOG_INFO("Moduel inited!\n");
@@ -111,14 +108,13 @@ int ZQYRA_SDK_DeInit(void) {
     return 0;
   }
   if (--users > 0) {
-    LOG_WARN("pModule->refCnt:%u\n", users);
+    LOG_WARN("pModule->refCnt:%u\n", users.load());
     return 0;
   }
-  return coreSteps().stop(YRA_HERE) == 0 ? 0 : -1;
+  return coreSteps.stop(YRA_HERE) == 0 ? 0 : -1;
 }
 
 void ZQYRA_SDK_Init_Counter(void) {
-  std::lock_guard<yra::Mutex> guard(startLock);
   if (users > 0) {
     LOG_WARN("Make Sure Num of Call ZQYRA_SDK_Init == ZQYRA_SDK_DeInit to release all mem!\n");
   }
@@ -158,11 +154,8 @@ int ZQYRA_SDK_Osa_DebugRt(int argc, char **argv) {
     printUsage();
     return -1;
   }
-  zqyra_sdk_debug_prm_s request{};
-  request.layer = ZQYRA_SDK_LAYER_OSA;
-  request.subModule = static_cast<uint32_t>(strtoul(argv[1], nullptr, 10));
-  request.cmd = static_cast<uint32_t>(strtoul(argv[2], nullptr, 10));
-  request.object = reinterpret_cast<void *>(strtoull(argv[3], nullptr, 10));
+  if (!argv || !argv[1] || !argv[2] || !argv[3]) return FATAL_REPORT(-1);
+  zqyra_sdk_debug_prm_s request = yra::requestOfWords(ZQYRA_SDK_LAYER_OSA, argv);
   if (request.cmd != ZQYRA_SDK_DEBUG_RESET && request.cmd != ZQYRA_SDK_DEBUG_PRINT) {
     LOG_WARN("FIXME Support later...\n");
     return 0;

@@ -10,7 +10,8 @@ extern "C" {
 int ZQYRA_SDK_Init(void);
 int ZQYRA_SDK_DeInit(void);
 
-// The operating-system layer alone; ZQYRA_SDK_Init calls both.
+// The operating-system layer alone, counted too, for one thread at a time. Its start includes the memory service, its
+// stop does not.
 int ZQYRA_SDK_Osa_Init(void);
 int ZQYRA_SDK_Osa_DeInit(void);
 

@@ -1,5 +1,6 @@
 #include "sdk/core/debug_cmd.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +14,7 @@
 #include "sdk/core/module.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/osa_system.h"
+#include "sdk/core/osa_thr.h"
 #include "sdk/core/stdout_redirect.h"
 #include "sdk/core/utils.h"
 #include "sdk/core/utils_arena.h"
@@ -22,7 +24,6 @@
 namespace {
 
 constexpr size_t kNameLength = sizeof zqyra_sdk_debugcmd_s::name;
-constexpr uint32_t kConfigureThread = 3;  // the thread module's own debug request
 
 constexpr char kHelp[] =
     " help     [log_file]\n"
@@ -137,7 +138,7 @@ uint32_t number(const char *text) {
 int configureThread(std::string_view type, uint32_t tid, uint32_t data) {
   uint32_t words[] = {type == "cpu", data};
   zqyra_sdk_debug_prm_s prm{};
-  prm.cmd = kConfigureThread;
+  prm.cmd = ZQYRA_SDK_DEBUG_THR_CFG;
   prm.args = words;
   prm.argCount = 2;
   prm.layer = ZQYRA_SDK_LAYER_OSA;
@@ -148,9 +149,9 @@ int configureThread(std::string_view type, uint32_t tid, uint32_t data) {
 
 int threadCommand(int argc, char **argv) {
   if (argc <= 2) return request<ZQYRA_SDK_LAYER_OSA, ZQYRA_SDK_OSA_THR, ZQYRA_SDK_DEBUG_PRINT>(argc, argv);
-  const std::string_view type = argv[2];
-  if (argc == 5 && strcmp(argv[1], "cfg") == 0 && (type == "pri" || type == "cpu")) {
-    return configureThread(type, number(argv[3]), number(argv[4]));
+  if (argc == 5 && std::count(argv, argv + argc, nullptr) == 0 && strcmp(argv[1], "cfg") == 0) {
+    const std::string_view type = argv[2];
+    if (type == "pri" || type == "cpu") return configureThread(type, number(argv[3]), number(argv[4]));
   }
   printHelp(nullptr);
   return -1;
@@ -235,8 +236,11 @@ int ZQYRA_SDK_DebugCmdReg(const zqyra_sdk_debugcmd_s *cmd) {
   bool inserted = false;
   {
     const yra::OsaLock guard(lock);
-    const zqyra_utils_rbtree_node_s *const node = find(name);
-    node ? void(present = handlerOf(node)) : void(inserted = insert(name, cmd->handler));
+    if (const zqyra_utils_rbtree_node_s *const node = find(name)) {
+      present = handlerOf(node);
+    } else {
+      inserted = insert(name, cmd->handler);
+    }
   }
   if (inserted) {
     LOG_WARN("Reg debug cmd:%s --> func:%p\n", name.text, printable(cmd->handler));
@@ -275,8 +279,9 @@ int ZQYRA_SDK_DebugCmdUnReg(const char *cmdName) {
   return 0;
 }
 
-int ZQYRA_SDK_DebugRt(int argc, char **argv) {
+int ZQYRA_SDK_DebugRt(int argc, char **argv) try {
   if (!requireStarted(YRA_HERE)) return -1;
+  if (argc > 0 && !argv) return FATAL_REPORT(-1);
   LOG_INFO("Cmd:\n");
   for (int i = 0; i < argc; ++i) printf(" %s ", argv[i] ? argv[i] : "");
   printf("\n");
@@ -294,6 +299,8 @@ int ZQYRA_SDK_DebugRt(int argc, char **argv) {
   }
   LOG_WARN(" Get cmd:%s func:%p\n", name.text, printable(handler));
   return handler(argc, argv);
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT(-1);
 }
 
 int ZQYRA_SDK_Debug(zqyra_sdk_debug_prm_s *request) {

@@ -30,9 +30,10 @@ ModuleChange ModuleBase::leave() {
   if (--refCnt_ > 0) return {ModuleChange::Left, refCnt_, 0, {}};
 
   ModuleChange change{ModuleChange::Stopped, 0, 0, {}};
-  lock();
-  for (const ModuleObject *object = first_; object; object = object->next) change.alive.emplace_back(object->name);
-  unlock();
+  {
+    std::lock_guard<ModuleBase> guard(*this);
+    for (const ModuleObject *object = first_; object; object = object->next) change.alive.emplace_back(object->name);
+  }
   if (!change.alive.empty()) {
     change.kind = ModuleChange::ObjectsAlive;
     return change;
@@ -55,7 +56,7 @@ int ModuleBase::start(Where where) {
   return change.status;
 }
 
-int ModuleBase::stop(Where where) {
+int ModuleBase::stop(Where where) try {
   const ModuleChange change = leave();
   if (change.kind == ModuleChange::Left) {
     LOG_WARN_AT(where, "pModule->refCnt:%u\n", change.users);
@@ -79,6 +80,8 @@ int ModuleBase::stop(Where where) {
   }
   LOG_INFO_AT(where, "Module Deinited!\n");
   return 0;
+} catch (const std::bad_alloc &) {
+  return FATAL_REPORT_AT(where, -1);
 }
 
 bool ModuleBase::requireStarted(Where where) const {

@@ -12,7 +12,7 @@
 
 struct zqyra_osa_mutex_obj_s : yra::ModuleObject {
   pthread_mutex_t mutex;
-  std::atomic<uint32_t> statFlag{0};
+  std::atomic<uint32_t> statFlag{0};  // counts while it is 1
   zqyra_osa_atomic_t locks = 0;
   zqyra_osa_atomic_t unlocks = 0;
 };
@@ -25,12 +25,7 @@ yra::Mutex startMutex;
 void setFlag(zqyra_osa_mutex_obj_s *mutex, const zqyra_sdk_debug_prm_s &request) {
   const yra::Where as{"ZQYRA_SDK_Osa_MutexDebugSetEn", __LINE__};
   LOG_INFO_AT(as, "Total Mutex cnt:%d\n", module.count());
-  const uint32_t flag = request.args && request.args[0] != 0;
-  uint32_t index = 0;
-  module.each(mutex, [&](zqyra_osa_mutex_obj_s &m) {
-    m.statFlag = flag;
-    if (!mutex) printf("%d ", index++);
-  });
+  yra::setStatFlag(module, mutex, request);
 }
 
 void reset(zqyra_osa_mutex_obj_s *mutex) {
@@ -53,7 +48,7 @@ void print(zqyra_osa_mutex_obj_s *mutex, const char *path) {
   module.each(mutex, [&](zqyra_osa_mutex_obj_s &m) {
     Row row{m.id, {}, m.statFlag, 0, 0};
     yra::copyName(row.name, m.name);
-    if (row.flag) {
+    if (row.flag == 1) {
       row.locks = ZQYRA_SDK_Osa_AtomicGet(&m.locks);
       row.unlocks = ZQYRA_SDK_Osa_AtomicGet(&m.unlocks);
     }
@@ -123,13 +118,13 @@ int ZQYRA_SDK_Osa_MutexDelete(zqyra_osa_mutex_obj_s *mutex) {
 
 int ZQYRA_SDK_Osa_MutexLock(zqyra_osa_mutex_obj_s *mutex) {
   if (!mutex) return FATAL_REPORT(-1);
-  if (mutex->statFlag.load(std::memory_order_relaxed)) ZQYRA_SDK_Osa_AtomicAdd(&mutex->locks);
+  if (mutex->statFlag.load(std::memory_order_relaxed) == 1) ZQYRA_SDK_Osa_AtomicAdd(&mutex->locks);
   return pthread_mutex_lock(&mutex->mutex);
 }
 
 int ZQYRA_SDK_Osa_MutexUnlock(zqyra_osa_mutex_obj_s *mutex) {
   if (!mutex) return FATAL_REPORT(-1);
-  if (mutex->statFlag.load(std::memory_order_relaxed)) ZQYRA_SDK_Osa_AtomicAdd(&mutex->unlocks);
+  if (mutex->statFlag.load(std::memory_order_relaxed) == 1) ZQYRA_SDK_Osa_AtomicAdd(&mutex->unlocks);
   return pthread_mutex_unlock(&mutex->mutex);
 }
 

@@ -1,32 +1,34 @@
 #include "sdk/core/start_steps.h"
 
-#include <algorithm>
-
 namespace yra {
 
 int StartSteps::start(Where where) {
-  for (StartStep &step : steps_) {
-    if (step.done) continue;
-    const int status = step.start();
+  ++users_;
+  for (StartStep *step = first_; step != end_; ++step) {
+    if (step->done >= users_) continue;
+    const int status = step->start();
     if (status != 0) {
       stop(where);
       return FATAL_REPORT_AT(where, status);
     }
-    step.done = true;
+    ++step->done;
   }
   return 0;
 }
 
-int StartSteps::stop(Where where) {
-  std::vector<StartStep *> order;
-  for (StartStep &step : steps_) order.push_back(&step);
-  std::sort(order.begin(), order.end(),
-            [](const StartStep *a, const StartStep *b) { return a->stopOrder < b->stopOrder; });
+StartStep *StartSteps::nextToStop() {
+  StartStep *next = nullptr;
+  for (StartStep *step = first_; step != end_; ++step) {
+    if (step->done > users_ && (!next || step->stopOrder < next->stopOrder)) next = step;
+  }
+  return next;
+}
 
+int StartSteps::stop(Where where) {
+  if (users_ > 0) --users_;
   int quietStatus = 0;
-  for (StartStep *step : order) {
-    if (!step->done) continue;
-    step->done = false;
+  while (StartStep *const step = nextToStop()) {
+    --step->done;
     const int status = step->stop ? step->stop() : 0;
     if (status == 0) continue;
     if (step->quiet) {

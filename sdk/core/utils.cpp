@@ -1,8 +1,7 @@
 #include "sdk/core/utils.h"
 
-#include <cstdlib>
-
 #include "sdk/core/core.h"
+#include "sdk/core/module_debug.h"
 #include "sdk/core/start_steps.h"
 #include "sdk/core/utils_arena.h"
 #include "sdk/core/utils_bitbuf.h"
@@ -16,32 +15,30 @@
 
 namespace {
 
-yra::StartSteps &utilsSteps() {
-  static auto *const steps = new yra::StartSteps({
-      {ZQYRA_SDK_Utils_LogInit, ZQYRA_SDK_Utils_LogDeInit, "ZQYRA_SDK_Utils_LogDeInit()", 6},
-      {ZQYRA_SDK_Utils_BitBufInit, ZQYRA_SDK_Utils_BitBufDeInit, "ZQYRA_SDK_Utils_BitBufDeInit()", 1},
-      {ZQYRA_SDK_Utils_ThrPoolInit, ZQYRA_SDK_Utils_ThrPoolDeInit, "ZQYRA_SDK_Utils_ThrPoolDeInit()", 2},
-      {ZQYRA_SDK_Utils_RbTreeInit, ZQYRA_SDK_Utils_RbTreeDeInit, "ZQYRA_SDK_Utils_RbTreeDeInit()", 3},
-      {ZQYRA_SDK_Utils_ConsoleInit, nullptr, nullptr, 0},
-      {ZQYRA_SDK_Utils_Vpp_Init, ZQYRA_SDK_Utils_VppDeInit, "ZQYRA_SDK_Utils_VppDeInit()", 4},
-      {ZQYRA_SDK_Utils_RingBuffer_Init, ZQYRA_SDK_Utils_RingBufferDeInit, "ZQYRA_SDK_Utils_RingBufferDeInit()", 5},
-      {ZQYRA_SDK_Utils_Vio_Init, ZQYRA_SDK_Utils_VioDeInit, "ZQYRA_SDK_Utils_VioDeInit()", 7, true},
-      {ZQYRA_SDK_Utils_Arena_Init, ZQYRA_SDK_Utils_Arena_DeInit, "ZQYRA_SDK_Utils_Arena_DeInit()", 8},
-      {ZQYRA_SDK_Utils_ArenaPool_Init, ZQYRA_SDK_Utils_ArenaPool_DeInit, "ZQYRA_SDK_Utils_ArenaPool_DeInit()", 9},
-  });
-  return *steps;
-}
+yra::StartStep utilsTable[] = {
+    {ZQYRA_SDK_Utils_LogInit, ZQYRA_SDK_Utils_LogDeInit, "ZQYRA_SDK_Utils_LogDeInit()", 6},
+    {ZQYRA_SDK_Utils_BitBufInit, ZQYRA_SDK_Utils_BitBufDeInit, "ZQYRA_SDK_Utils_BitBufDeInit()", 1},
+    {ZQYRA_SDK_Utils_ThrPoolInit, ZQYRA_SDK_Utils_ThrPoolDeInit, "ZQYRA_SDK_Utils_ThrPoolDeInit()", 2},
+    {ZQYRA_SDK_Utils_RbTreeInit, ZQYRA_SDK_Utils_RbTreeDeInit, "ZQYRA_SDK_Utils_RbTreeDeInit()", 3},
+    {ZQYRA_SDK_Utils_ConsoleInit, nullptr, nullptr, 0},
+    {ZQYRA_SDK_Utils_Vpp_Init, ZQYRA_SDK_Utils_VppDeInit, "ZQYRA_SDK_Utils_VppDeInit()", 4},
+    {ZQYRA_SDK_Utils_RingBuffer_Init, ZQYRA_SDK_Utils_RingBufferDeInit, "ZQYRA_SDK_Utils_RingBufferDeInit()", 5},
+    {ZQYRA_SDK_Utils_Vio_Init, ZQYRA_SDK_Utils_VioDeInit, "ZQYRA_SDK_Utils_VioDeInit()", 7, true},
+    {ZQYRA_SDK_Utils_Arena_Init, ZQYRA_SDK_Utils_Arena_DeInit, "ZQYRA_SDK_Utils_Arena_DeInit()", 8},
+    {ZQYRA_SDK_Utils_ArenaPool_Init, ZQYRA_SDK_Utils_ArenaPool_DeInit, "ZQYRA_SDK_Utils_ArenaPool_DeInit()", 9},
+};
+yra::StartSteps utilsSteps(utilsTable);
 
 }  // namespace
 
 int ZQYRA_SDK_Utils_Init(void) {
-  const int status = utilsSteps().start(YRA_HERE);
+  const int status = utilsSteps.start(YRA_HERE);
   if (status == 0) LOG_INFO(" Init Done !!!\n");
   return status;
 }
 
 int ZQYRA_SDK_Utils_DeInit(void) {
-  return utilsSteps().stop(YRA_HERE);
+  return utilsSteps.stop(YRA_HERE);
 }
 
 int ZQYRA_SDK_Utils_Debug(zqyra_sdk_debug_prm_s *request) {
@@ -79,11 +76,8 @@ int ZQYRA_SDK_Utils_DebugRt(int argc, char **argv) {
     ZQYRA_SDK_Utils_DebugHelp();
     return -1;
   }
-  zqyra_sdk_debug_prm_s request{};
-  request.layer = ZQYRA_SDK_LAYER_UTILS;
-  request.subModule = static_cast<uint32_t>(strtoul(argv[1], nullptr, 10));
-  request.cmd = static_cast<uint32_t>(strtoul(argv[2], nullptr, 10));
-  request.object = reinterpret_cast<void *>(strtoull(argv[3], nullptr, 10));
+  if (!argv || !argv[1] || !argv[2] || !argv[3]) return FATAL_REPORT(-1);
+  zqyra_sdk_debug_prm_s request = yra::requestOfWords(ZQYRA_SDK_LAYER_UTILS, argv);
   if (request.cmd != ZQYRA_SDK_DEBUG_RESET && request.cmd != ZQYRA_SDK_DEBUG_PRINT) {
     LOG_WARN("FIXME Support later...\n");
     return 0;
