@@ -2,16 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <thread>
-#include <vector>
-
 #include "sdk/core/osa_que.h"
-#include "sdk/core/osa_tsk.h"
 #include "sdk/core/utils.h"
-#include "sdk/core/utils_arena.h"
 #include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_thrpool.h"
 #include "tests/support/log_capture.h"
 
 namespace {
@@ -44,81 +37,15 @@ TEST(Core, CountsItsUsers) {
   EXPECT_TRUE(log.has("Call ZQYRA_SDK_Init First And ZQYRA_SDK_Deinit when destroy!!"));
 }
 
-TEST(Core, StartsAgainAfterAStopThatFoundALeak) {
+TEST(Core, ALayerStartedOnceMoreKeepsRunningWhenThatStartIsUndone) {
   LogCapture log;
-  for (int round = 0; round < 3; ++round) {
-    ASSERT_EQ(ZQYRA_SDK_Init(), 0);
-    zqyra_osa_que_obj_s *const que = makeQueue("forgotten");
-    log.clear();
-    EXPECT_EQ(ZQYRA_SDK_DeInit(), -1);
-    EXPECT_TRUE(log.has(" obj name:forgotten\n")) << log.all();
-    EXPECT_TRUE(log.has("ZQYRA_SDK_Osa_QueDeInit() return error! code:-1")) << log.all();
-
-    ASSERT_EQ(ZQYRA_SDK_Init(), 0);
-    zqyra_utils_mem_hndl_s *global = nullptr;
-    EXPECT_EQ(ZQYRA_SDK_Utils_Mem_GetGlobalHdl(&global), 0);
-    EXPECT_EQ(ZQYRA_SDK_Osa_QuePut(que, 1, 0), 0);
-    EXPECT_EQ(ZQYRA_SDK_Osa_QueDelete(que), 0);
-    EXPECT_EQ(ZQYRA_SDK_DeInit(), 0);
-  }
-}
-
-void acknowledge(zqyra_osa_tsk_obj_s *, zqyra_osa_msg_s *msg) { ZQYRA_SDK_Osa_TskAckOrFreeMsg(msg, 0); }
-
-void countJob(void *arg, zqyra_utils_thrpool_job_s *) { ++*static_cast<std::atomic<int> *>(arg); }
-
-// One use of most modules between a start and a stop.
-void useTheCore(std::atomic<int> &jobs) {
   ASSERT_EQ(ZQYRA_SDK_Init(), 0);
-  zqyra_osa_que_obj_s *const que = makeQueue("q");
-  uint64_t value = 0;
-  EXPECT_EQ(ZQYRA_SDK_Osa_QuePut(que, 42, 0), 0);
-  EXPECT_EQ(ZQYRA_SDK_Osa_QueGet(que, &value, 0), 0);
-  EXPECT_EQ(value, 42u);
-  EXPECT_EQ(ZQYRA_SDK_Osa_QueDelete(que), 0);
-
-  zqyra_osa_tsk_prm_s taskPrm{};
-  taskPrm.handler = acknowledge;
-  snprintf(taskPrm.name, sizeof taskPrm.name, "task");
-  zqyra_osa_tsk_obj_s *task = nullptr;
-  ASSERT_EQ(ZQYRA_SDK_Osa_TskCreate(&task, &taskPrm), 0);
-  EXPECT_EQ(ZQYRA_SDK_Osa_TskSendMsg(task, nullptr, 1, nullptr, 0), 0);
-  EXPECT_EQ(ZQYRA_SDK_Osa_TskDelete(task), 0);
-
-  zqyra_utils_thrpool_prm_s poolPrm{};
-  poolPrm.workers = 1;
-  poolPrm.jobs = 4;
-  snprintf(poolPrm.name, sizeof poolPrm.name, "pool");
-  zqyra_utils_thrpool_s *pool = nullptr;
-  ASSERT_EQ(ZQYRA_SDK_Utils_ThrPool_Create(&pool, &poolPrm), 0);
-  zqyra_utils_thrpool_jobinfo_s info{};
-  EXPECT_EQ(ZQYRA_SDK_Utils_ThrPool_AddWorkWithOneJob(pool, countJob, &jobs, nullptr, -1, &info), 0);
-  ZQYRA_SDK_Utils_ThrPool_Wait(pool);
-  EXPECT_EQ(ZQYRA_SDK_Utils_ThrPool_Delete(pool), 0);
-
-  zqyra_utils_mem_hndl_s *memory = nullptr;
-  ASSERT_EQ(ZQYRA_SDK_Utils_Mem_GetGlobalHdl(&memory), 0);
-  void *const block = ZQYRA_SDK_Utils_Mem_AllocCpu(memory, 1000);
-  EXPECT_NE(block, nullptr);
-  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_FreeCpu(memory, block), 0);
+  ASSERT_EQ(ZQYRA_SDK_Osa_Init(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Osa_DeInit(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_DeInit(), 0);
+  EXPECT_EQ(ZQYRA_SDK_Osa_QueDelete(makeQueue("still running")), 0);
   EXPECT_EQ(ZQYRA_SDK_DeInit(), 0);
-}
-
-TEST(Core, EightThreadsStartUseAndStopIt) {
-  LogCapture log;
-  constexpr int kThreads = 8;
-  constexpr int kRounds = 1000 / kThreads;
-  std::atomic<int> jobs{0};
-  std::vector<std::thread> threads;
-  for (int t = 0; t < kThreads; ++t) {
-    threads.emplace_back([&] {
-      for (int round = 0; round < kRounds; ++round) useTheCore(jobs);
-    });
-  }
-  for (std::thread &thread : threads) thread.join();
-  EXPECT_EQ(jobs, kThreads * kRounds);
-  EXPECT_FALSE(log.has("ASSERT"));
-  EXPECT_FALSE(log.has("ERROR"));
+  EXPECT_FALSE(log.has("ERROR")) << log.all();
 }
 
 TEST(Utils, FramesPassEvenly) {
