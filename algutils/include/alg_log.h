@@ -47,10 +47,11 @@ int ZQYRA_ALG_Log_DefaultOutput(void *context, int value, const char *format, va
 
 }  // extern "C"
 
-#define ALG_LOG_AT(where, level, name, ...)                                                          \
-  do {                                                                                               \
-    if (ZQYRA_ALG_Log_GetModuleLevel(ALG_LOG_TAG) >= (level))                                        \
-      ZQYRA_ALG_Log_Print(ALG_LOG_TAG, name, __FILE__, (where).line, (where).function, __VA_ARGS__); \
+// In the name of the function that `where` gives; file and line are those of the macro.
+#define ALG_LOG_AT(where, level, name, ...)                                                      \
+  do {                                                                                           \
+    if (ZQYRA_ALG_Log_GetModuleLevel(ALG_LOG_TAG) >= (level))                                    \
+      ZQYRA_ALG_Log_Print(ALG_LOG_TAG, name, __FILE__, __LINE__, (where).function, __VA_ARGS__); \
   } while (0)
 
 #define ALG_LOG_ERR_AT(where, ...) ALG_LOG_AT(where, ZQYRA_ALG_LOG_ERROR, "Error", __VA_ARGS__)
@@ -63,12 +64,13 @@ int ZQYRA_ALG_Log_DefaultOutput(void *context, int value, const char *format, va
 namespace yra {
 
 // Logs "check parameter ... failed!" and answers -2.
-int badParameter(const char *module, const char *file, Where where, const char *condition);
+int badParameter(const char *module, const char *file, int line, const char *function, const char *condition);
 
 }  // namespace yra
 
 // The answer of a function that refuses its parameters: return ALG_BAD_PARAMETER("num > 0");
-#define ALG_BAD_PARAMETER_AT(where, condition) ::yra::badParameter(ALG_LOG_TAG, __FILE__, where, condition)
+#define ALG_BAD_PARAMETER_AT(where, condition) \
+  ::yra::badParameter(ALG_LOG_TAG, __FILE__, __LINE__, (where).function, condition)
 #define ALG_BAD_PARAMETER(condition) ALG_BAD_PARAMETER_AT((YRA_HERE), condition)
 
 // Refuses the call with -2 unless the condition holds. The log shows the condition as written here, or the text given.

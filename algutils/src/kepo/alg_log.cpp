@@ -196,10 +196,9 @@ int ZQYRA_ALG_Log_DefaultOutput(void *, int, const char *format, va_list args) {
   return vfprintf(stdout, format, args);
 }
 
-int yra::badParameter(const char *module, const char *file, Where where, const char *condition) {
+int yra::badParameter(const char *module, const char *file, int line, const char *function, const char *condition) {
   if (ZQYRA_ALG_Log_GetModuleLevel(module) >= ZQYRA_ALG_LOG_ERROR) {
-    ZQYRA_ALG_Log_Print(module, "Error", file, where.line, where.function, "check parameter \"%s\" failed!\n",
-                        condition);
+    ZQYRA_ALG_Log_Print(module, "Error", file, line, function, "check parameter \"%s\" failed!\n", condition);
   }
   return -2;
 }
