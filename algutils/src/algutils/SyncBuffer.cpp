@@ -1,7 +1,6 @@
 #include "algutils/src/algutils/SyncBuffer.h"
 
 #include <atomic>
-#include <cstring>
 #include <new>
 
 #include "algutils/include/alg_log.h"
@@ -75,7 +74,7 @@ std::unique_ptr<SyncBuffer> SyncBuffer::create(uint64_t size, void *ptr, void *p
 }
 
 SyncBuffer::SyncBuffer(uint64_t size, void *ptr, void *ptr_hw, uint32_t flag)
-    : m_flag(flag), m_size(size), m_ptr(ptr), m_ptr_hw(ptr_hw), m_active{0, size}, m_extent(size) {
+    : m_flag(flag), m_size(size), m_ptr(ptr), m_ptr_hw(ptr_hw), m_active_length(size), m_extent(size) {
   if (!checkedHandles()) return;
   if (zqyra_utils_mem_hndl_s *const global = get_global_mem_handle(true)) {
     m_check_ptr = ZQYRA_SDK_Utils_Mem_AllocCpu(global, 8);
@@ -110,15 +109,25 @@ zqyra_utils_mem_hndl_s *SyncBuffer::mem_handle() const {
 }
 
 void SyncBuffer::set_active(ByteRange range) {
-  m_active = range;
   // Writers may set the range after they have written, so what becomes active counts as written, too.
-  if (m_newest != kBoth) m_apart = hull(m_apart, range);
+  if (m_sync_state != kBoth && !active().covers(range)) m_apart = hull(m_apart, range);
+  m_active_start = range.start;
+  m_active_length = range.length();
 }
 
 void SyncBuffer::set_extent(uint64_t length) {
-  m_extent = length;
-  m_active = {0, length};
-  m_apart = m_newest == kBoth ? ByteRange{} : m_active;
+  m_extent = m_active_length = length;
+  m_active_start = 0;
+  set_state(m_sync_state);
+}
+
+void SyncBuffer::set_state(Newest state) {
+  m_sync_state = state;
+  m_apart = state == kBoth ? ByteRange{} : whole();
+}
+
+std::unique_ptr<SyncBuffer> SyncBuffer::make_sub_buffer(uint64_t offset, uint64_t size, bool share) {
+  return std::unique_ptr<SyncBuffer>(new (std::nothrow) SubBuffer(this, offset, size, share));
 }
 
 int SyncBuffer::attach_parent(SyncBuffer *, uint64_t, uint64_t, bool) {
@@ -133,8 +142,8 @@ SyncBuffer &SyncBuffer::state_owner(uint64_t &) {
   return *this;
 }
 
-int SyncBuffer::access(Access access) {
-  const int status = announce(access, m_active);
+int SyncBuffer::access(Access access, ByteRange range) {
+  const int status = announce(access, range);
   if (status == 0) return 0;
   const AccessNames &names = kAccessNames[access];
   const yra::Where where{names.function, __LINE__};
@@ -148,9 +157,9 @@ int SyncBuffer::access(Access access) {
   return status;
 }
 
-int SyncBuffer::synchronise(ByteRange range, Operation operation) {
+int SyncBuffer::synchronise(ByteRange range, Newest newest, Operation operation) {
   if (range.empty()) return 0;
-  return make_equal(advance(m_ptr, range.start), advance(m_ptr_hw, range.start), range.length(), m_newest, operation);
+  return make_equal(advance(m_ptr, range.start), advance(m_ptr_hw, range.start), range.length(), newest, operation);
 }
 
 int SyncBuffer::announce(Access access, ByteRange range) {
@@ -166,21 +175,34 @@ int SyncBuffer::announce(Access access, ByteRange range) {
   const Newest side = access < kReadHw ? kCpu : kDevice;
   if (!(side == kCpu ? ensure_ptr() : ensure_ptr_hw())) return -1;
 
-  const Operation operation = kOperations[access][m_newest];
+  // A reader needs what is still apart in its range. A writer takes over the whole buffer, so that what the other side
+  // wrote outside the range must come, too.
+  const Newest newest = m_apart.empty() ? kBoth : m_sync_state;
+  const Operation operation = kOperations[access][newest];
   if (operation != kNothing) {
-    // A writer takes over the whole buffer, so that what the other side wrote outside the active range must come, too.
-    const bool needed = writes || !intersection(range, m_apart).empty();
-    const int status = needed ? synchronise(writes ? hull(range, m_apart) : range, operation) : 0;
+    const int status = synchronise(writes ? hull(range, m_apart) : intersection(range, m_apart), newest, operation);
     if (status != 0) return status;
   }
   if (writes) {
-    m_apart = m_newest == side ? hull(m_apart, range) : range;
-    m_newest = side;
-  } else if (m_newest != side) {
+    m_apart = m_sync_state == side ? hull(m_apart, range) : range;
+    m_sync_state = side;
+  } else if (m_sync_state != side) {
     m_apart = without(m_apart, range);
-    if (m_apart.empty()) m_newest = kBoth;
+    if (m_apart.empty() && range.covers(whole())) m_sync_state = kBoth;
   }
   m_last_side = side;
+  return 0;
+}
+
+void SyncBuffer::refresh_sub_buffer(SyncBuffer &child, uint64_t offset) const {
+  child.m_ptr = advance(m_ptr, offset);
+  child.m_ptr_hw = advance(m_ptr_hw, offset);
+}
+
+int SyncBuffer::copy_sync_state(SyncBuffer &view, uint64_t offset, int mode) {
+  if (mode != 0) return take_state(view, offset);
+  view.set_state(m_sync_state);
+  view.m_last_side = m_last_side;
   return 0;
 }
 
@@ -189,20 +211,20 @@ int SyncBuffer::take_state(const SyncBuffer &part, uint64_t offset) {
   const ByteRange place{offset, offset + part.m_extent};
   const ByteRange before{m_apart.start, std::min(m_apart.end, place.start)};
   const ByteRange behind{std::max(m_apart.start, place.end), m_apart.end};
-  const bool alone = m_newest == kBoth || (before.empty() && behind.empty());
+  const bool alone = m_sync_state == kBoth || (before.empty() && behind.empty());
   const ByteRange apart =
       part.m_apart.empty() ? ByteRange{} : ByteRange{part.m_apart.start + offset, part.m_apart.end + offset};
 
-  if (!alone && part.m_newest == kBoth) {
+  if (!alone && part.m_sync_state == kBoth) {
     m_apart = without(m_apart, place);
-  } else if (!alone && part.m_newest == m_newest) {
+  } else if (!alone && part.m_sync_state == m_sync_state) {
     m_apart = hull(m_apart, apart);
   } else {
     // Two sides cannot be newest at once, so the rest comes to an end first.
-    int status = alone ? 0 : synchronise(before, kWriteBackInvalidate);
-    if (status == 0 && !alone) status = synchronise(behind, kWriteBackInvalidate);
+    int status = alone ? 0 : synchronise(before, m_sync_state, kWriteBackInvalidate);
+    if (status == 0 && !alone) status = synchronise(behind, m_sync_state, kWriteBackInvalidate);
     if (status != 0) return status;
-    m_newest = part.m_newest;
+    m_sync_state = part.m_sync_state;
     m_apart = apart;
   }
   m_last_side = part.m_last_side;

@@ -17,6 +17,7 @@ struct ByteRange {
 
   bool empty() const { return start >= end; }
   uint64_t length() const { return empty() ? 0 : end - start; }
+  bool covers(ByteRange other) const { return start <= other.start && other.end <= end; }
 };
 
 inline ByteRange hull(ByteRange a, ByteRange b) {
@@ -54,7 +55,7 @@ class SyncBuffer {
   int add_mem_handle(zqyra_utils_mem_hndl_s *handle);
 
   // The bytes that an announcement synchronises.
-  ByteRange active() const { return m_active; }
+  ByteRange active() const { return {m_active_start, m_active_start + m_active_length}; }
   void set_active(ByteRange range);
   // After each creation and re-creation: the bytes behind are no part of the data and never touched.
   void set_extent(uint64_t length);
@@ -63,17 +64,22 @@ class SyncBuffer {
   // Whether re_create takes these addresses: memory is exchanged only with memory of the same kind.
   virtual bool can_take(const void *ptr, const void *ptr_hw) const = 0;
   virtual int re_create(uint64_t size, void *ptr, void *ptr_hw) = 0;
+  // A view of a range of this buffer, which shares this buffer's state or starts with a copy of it. Null when there is
+  // no memory for the object.
+  std::unique_ptr<SyncBuffer> make_sub_buffer(uint64_t offset, uint64_t size, bool share);
   // Of views; -1 for other buffers.
   virtual int attach_parent(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share);
   virtual int sync_sub(int mode);
 
   // Before every access. 0, or the access must not happen and the state is as it was.
-  int read() { return access(kRead); }
-  int write() { return access(kWrite); }
-  int readwrite() { return access(kWrite); }
-  int read_hw() { return access(kReadHw); }
-  int write_hw() { return access(kWriteHw); }
-  int readwrite_hw() { return access(kWriteHw); }
+  int read() { return access(kRead, active()); }
+  int write() { return access(kWrite, active()); }
+  int readwrite() { return write(); }
+  int read_hw() { return access(kReadHw, active()); }
+  int write_hw() { return access(kWriteHw, active()); }
+  int readwrite_hw() { return write_hw(); }
+  // The CPU will also read what is not active.
+  int read_whole() { return access(kRead, whole()); }
   virtual int discard() = 0;
 
   // Announce a CPU access and give the address, or null. A simulated buffer gives the side that was used last.
@@ -98,14 +104,22 @@ class SyncBuffer {
 
   SyncBuffer(uint64_t size, void *ptr, void *ptr_hw, uint32_t flag);
 
+  ByteRange whole() const { return {0, m_extent}; }
+  // For all of the data.
+  void set_state(Newest state);
   // Does what the access needs within the range. Logs nothing, since views call it under a lock.
   virtual int announce(Access access, ByteRange range);
   // Makes both sides of a piece equal, by the operation or by copying from the newest side.
   virtual int make_equal(void *ptr, void *ptr_hw, uint64_t length, Newest newest, Operation operation) = 0;
-  int synchronise(ByteRange range, Operation operation);
+  int synchronise(ByteRange range, Newest newest, Operation operation);
   // The buffer whose state holds for this one, and where this one begins in it.
   virtual SyncBuffer &state_owner(uint64_t &offset);
-  int take_state(const SyncBuffer &part, uint64_t offset);
+  // Null for a buffer that is no view.
+  virtual const SyncBuffer *parent() const { return nullptr; }
+  // Gives a view the addresses that this buffer has now.
+  void refresh_sub_buffer(SyncBuffer &child, uint64_t offset) const;
+  // Mode 0: the view at this offset takes this buffer's state; any other: this buffer takes the view's.
+  int copy_sync_state(SyncBuffer &view, uint64_t offset, int mode);
 
   zqyra_utils_mem_hndl_s *mem_handle() const;
 
@@ -115,20 +129,22 @@ class SyncBuffer {
   uint64_t m_size;
   void *m_ptr;
   void *m_ptr_hw;
-  ByteRange m_active;
+  uint64_t m_active_start = 0;
+  uint64_t m_active_length;
   zqyra_osa_mutex_obj_s *m_mutex = nullptr;        // of the first view made on this buffer
   zqyra_utils_mem_hndl_s *m_mem_handle = nullptr;  // null: the process-wide one
   void *m_user_data = nullptr;
 
   uint64_t m_extent;
-  Newest m_newest = kBoth;
-  ByteRange m_apart;  // outside it both sides agree, whatever m_newest says
+  Newest m_sync_state = kBoth;  // becomes kBoth only when all of the data was synchronised
+  ByteRange m_apart;            // what is still to be synchronised; empty with kBoth
   Newest m_last_side = kBoth;
 
  private:
   static constexpr uint32_t kMagic = 0x579cbffe;
 
-  int access(Access access);
+  int access(Access access, ByteRange range);
+  int take_state(const SyncBuffer &part, uint64_t offset);
   void check_free();
 
   friend class SubBuffer;
@@ -156,7 +172,7 @@ class PlatSyncBuffer final : public SyncBuffer {
   void check_ptr();
   void free_block();
 
-  zqyra_utils_mem_hndl_s *m_block_from = nullptr;  // null: the block is the caller's
+  zqyra_utils_mem_hndl_s *m_ptr_alloc = nullptr;  // where the block came from; null: it is the caller's
 };
 
 // Two blocks of plain memory, kept equal by copying.
@@ -181,14 +197,15 @@ class SimSyncBuffer final : public SyncBuffer {
   void take(void *ptr, void *ptr_hw);
   Newest current_side() const;
   void allocate(void *&copy, zqyra_utils_mem_hndl_s *&from);
-  void free_copies();
+  void free_copies(const char *function);
 
-  zqyra_utils_mem_hndl_s *m_ptr_from = nullptr;  // null: the copy is the caller's, or there is none
-  zqyra_utils_mem_hndl_s *m_ptr_hw_from = nullptr;
+  zqyra_utils_mem_hndl_s *m_ptr_alloc = nullptr;  // where the copy came from; null: it is the caller's, or none
+  zqyra_utils_mem_hndl_s *m_ptr_hw_alloc = nullptr;
 };
 
 // A view of a range of another buffer, which must outlive it. It shares the parent's state, so that every access counts
-// as one of the parent, or has a state of its own for its range.
+// as one of the parent, or carries a state of its own for its range (KEPO_BUFFER_F_SUB). Its own active range takes no
+// part in synchronisation.
 class SubBuffer final : public SyncBuffer {
  public:
   SubBuffer(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share);
@@ -210,9 +227,10 @@ class SubBuffer final : public SyncBuffer {
   int announce(Access access, ByteRange range) override;
   int make_equal(void *ptr, void *ptr_hw, uint64_t length, Newest newest, Operation operation) override;
   SyncBuffer &state_owner(uint64_t &offset) override;
+  const SyncBuffer *parent() const override { return m_parent; }
+  bool shares() const { return !(m_flag & KEPO_BUFFER_F_SUB); }
   void take_addresses(void *(SyncBuffer::*ensure)());
 
   SyncBuffer *m_parent = nullptr;
   uint64_t m_offset = 0;
-  bool m_share = false;
 };

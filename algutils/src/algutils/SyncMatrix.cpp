@@ -32,20 +32,8 @@ std::optional<MatrixLayout> MatrixLayout::make(int32_t rows, int32_t cols, int32
   return make(2, sizes, step != 0 ? steps : nullptr, type);
 }
 
-MatrixLayout MatrixLayout::block(const int32_t lengths[]) const {
-  MatrixLayout layout;
-  layout.type = type;
-  layout.element_size = element_size;
-  for (int d = 0; d < ndims; ++d) {
-    if (lengths[d] == 0) continue;
-    layout.sizes[layout.ndims] = lengths[d];
-    layout.steps[layout.ndims++] = steps[d];
-  }
-  return layout;
-}
-
 uint64_t MatrixLayout::buffer_size() const {
-  int64_t size = 0;
+  int64_t size = extent();  // the larger one where planes lie in the gaps between each other's rows
   for (int d = 0; d < ndims; ++d) size = std::max(size, int64_t{sizes[d]} * steps[d]);
   return size;
 }
@@ -54,12 +42,6 @@ uint64_t MatrixLayout::extent() const {
   int64_t last = element_size;
   for (int d = 0; d < ndims; ++d) last += int64_t{sizes[d] - 1} * steps[d];
   return last;
-}
-
-uint64_t MatrixLayout::offset(const int32_t index[]) const {
-  int64_t offset = 0;
-  for (int d = 0; d < ndims; ++d) offset += int64_t{index[d]} * steps[d];
-  return offset;
 }
 
 int32_t SyncMatrix::element_size(uint32_t type) {
@@ -84,9 +66,8 @@ std::unique_ptr<SyncMatrix> SyncMatrix::create(const MatrixLayout &layout, void 
 
 std::unique_ptr<SyncMatrix> SyncMatrix::create(SyncMatrix &parent, const int32_t start[], const int32_t lengths[],
                                                bool share) {
-  const MatrixLayout layout = parent.m_layout.block(lengths);
-  std::unique_ptr<SyncBuffer> buffer(
-      new (std::nothrow) SubBuffer(&parent.buffer(), parent.m_layout.offset(start), layout.buffer_size(), share));
+  const MatrixLayout layout = parent.block(lengths);
+  auto buffer = parent.buffer().make_sub_buffer(parent.offset(start), layout.buffer_size(), share);
   if (!buffer) return nullptr;
   std::unique_ptr<SyncMatrix> matrix(new (std::nothrow) SyncMatrix(layout, std::move(buffer)));
   if (matrix) matrix->set_scale_and_bias(parent.m_scale, parent.m_bias);
@@ -104,9 +85,8 @@ int SyncMatrix::re_create(const MatrixLayout &layout, void *ptr, void *ptr_hw) {
 }
 
 int SyncMatrix::re_create(SyncMatrix &parent, const int32_t start[], const int32_t lengths[], bool share) {
-  const MatrixLayout layout = parent.m_layout.block(lengths);
-  const int status =
-      m_sync_buffer->attach_parent(&parent.buffer(), parent.m_layout.offset(start), layout.buffer_size(), share);
+  const MatrixLayout layout = parent.block(lengths);
+  const int status = m_sync_buffer->attach_parent(&parent.buffer(), parent.offset(start), layout.buffer_size(), share);
   if (status != 0) {
     ALG_LOG_ERR("m_sync_buffer->re_create failed with ret = %d\n", status);
     return status;
@@ -117,10 +97,30 @@ int SyncMatrix::re_create(SyncMatrix &parent, const int32_t start[], const int32
 }
 
 void SyncMatrix::describe(const MatrixLayout &layout) {
-  m_layout = layout;
+  m_ndims = layout.ndims;
+  m_type = layout.type;
+  m_element_size = layout.element_size;
+  std::copy_n(layout.sizes, max_dim, m_sizes);
+  std::copy_n(layout.steps, max_dim, m_steps);
+  m_rows = m_ndims == 2 ? m_sizes[0] : -1;
+  m_cols = m_ndims == 2 ? m_sizes[1] : -1;
+  m_step = m_ndims == 2 && m_steps[1] == m_element_size ? m_steps[0] : -1;
+  m_row_tail = 0;
   std::fill_n(m_active_starts, max_dim, 0);
   std::copy_n(layout.sizes, max_dim, m_active_lengths);
   m_sync_buffer->set_extent(layout.extent());
+}
+
+MatrixLayout SyncMatrix::block(const int32_t lengths[]) const {
+  MatrixLayout layout;
+  layout.type = m_type;
+  layout.element_size = m_element_size;
+  for (int d = 0; d < m_ndims; ++d) {
+    if (lengths[d] == 0) continue;
+    layout.sizes[layout.ndims] = lengths[d];
+    layout.steps[layout.ndims++] = m_steps[d];
+  }
+  return layout;
 }
 
 void SyncMatrix::set_scale_and_bias(float scale, float bias) {
@@ -131,25 +131,36 @@ void SyncMatrix::set_scale_and_bias(float scale, float bias) {
 void SyncMatrix::set_active(int32_t i, int32_t start, int32_t length) {
   m_active_starts[i] = start;
   m_active_lengths[i] = length;
-  // From the first active element to the end of the last one, with the gaps between.
-  const uint64_t first = m_layout.offset(m_active_starts);
-  const bool empty = std::find(m_active_lengths, m_active_lengths + ndim(), 0) != m_active_lengths + ndim();
-  MatrixLayout window = m_layout;
-  std::copy_n(m_active_lengths, max_dim, window.sizes);
-  m_sync_buffer->set_active({first, empty ? first : first + window.extent()});
+  update_active_range();
+}
+
+void SyncMatrix::set_row_tail(int32_t bytes) {
+  if (bytes == m_row_tail) return;
+  m_row_tail = bytes;
+  m_sync_buffer->set_extent(std::min(block(m_sizes).extent() + bytes, m_sync_buffer->size()));
+  update_active_range();
+}
+
+// From the first active element to the end of the last one, with the gaps between.
+void SyncMatrix::update_active_range() {
+  const uint64_t start = offset(m_active_starts);
+  const MatrixLayout active = block(m_active_lengths);
+  const uint64_t length = active.ndims == m_ndims ? active.extent() + m_row_tail : 0;
+  m_sync_buffer->set_active({start, std::min(start + length, m_sync_buffer->size())});
 }
 
 int64_t SyncMatrix::offset(int32_t row, int32_t col) const {
-  if (row < 0 || row >= rows() || col < 0 || col >= cols()) return -1;
-  return int64_t{row} * m_layout.steps[0] + int64_t{col} * m_layout.steps[1];
+  if (row < 0 || row >= m_rows || col < 0 || col >= m_cols) return -1;
+  return int64_t{row} * m_steps[0] + int64_t{col} * m_steps[1];
 }
 
 int64_t SyncMatrix::offset(const int32_t index[]) const {
-  if (!index) return 0;
-  for (int d = 0; d < ndim(); ++d) {
-    if (index[d] < 0 || index[d] >= m_layout.sizes[d]) return -1;
+  int64_t bytes = 0;
+  for (int d = 0; index && d < m_ndims; ++d) {
+    if (index[d] < 0 || index[d] >= m_sizes[d]) return -1;
+    bytes += int64_t{index[d]} * m_steps[d];
   }
-  return m_layout.offset(index);
+  return bytes;
 }
 
 bool matrix_index_next(int32_t index[], const int32_t sizes[], int32_t ndims) {
@@ -163,11 +174,11 @@ bool matrix_index_next(int32_t index[], const int32_t sizes[], int32_t ndims) {
 
 MATRIX_FUNCTIONS(ZQYRA_ALG_SyncMatrix_, sync_matrix)
 
-ELEMENT_BY_INDEX(Ptr, ZQYRA_ALG_SyncMatrix_, sync_matrix, true, ensure_ptr())
-ELEMENT_BY_INDEX(Ptr_HW, ZQYRA_ALG_SyncMatrix_, sync_matrix, true, ensure_ptr_hw())
-ELEMENT_BY_INDEX(ReadPtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, read_ptr())
-ELEMENT_BY_INDEX(WritePtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, write_ptr())
-ELEMENT_BY_INDEX(ReadWritePtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, readwrite_ptr())
+ELEMENT_BY_INDEX(Ptr, ZQYRA_ALG_SyncMatrix_, sync_matrix, true, ptr)
+ELEMENT_BY_INDEX(Ptr_HW, ZQYRA_ALG_SyncMatrix_, sync_matrix, true, ptr_hw)
+ELEMENT_BY_INDEX(ReadPtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, read_ptr)
+ELEMENT_BY_INDEX(WritePtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, write_ptr)
+ELEMENT_BY_INDEX(ReadWritePtr, ZQYRA_ALG_SyncMatrix_, sync_matrix, false, readwrite_ptr)
 
 int ZQYRA_ALG_SyncMatrix_Create(kepo_matrix_t *sync_matrix, int32_t rows, int32_t cols, int32_t step, uint32_t type,
                                 void *ptr, void *ptr_HW, uint32_t flag) {

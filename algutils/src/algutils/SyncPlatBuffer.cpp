@@ -24,12 +24,11 @@ PlatSyncBuffer::~PlatSyncBuffer() {
 void PlatSyncBuffer::take(void *ptr, void *ptr_hw) {
   m_ptr = ptr;
   m_ptr_hw = ptr_hw;
-  m_newest = m_flag & KEPO_BUFFER_F_HW_WRITTEN ? kDevice : m_flag & KEPO_BUFFER_F_PTR ? kCpu : kBoth;
-  m_apart = m_newest == kBoth ? ByteRange{} : m_active;
+  set_state(m_flag & KEPO_BUFFER_F_HW_WRITTEN ? kDevice : m_flag & KEPO_BUFFER_F_PTR ? kCpu : kBoth);
 }
 
 int PlatSyncBuffer::replace_ptrs(void *ptr, void *ptr_hw) {
-  if (!ptr || m_block_from) {
+  if (!ptr || m_ptr_alloc) {
     ALG_LOG_ERR("ptr = %p, ptr_hw = %p\n", ptr, ptr_hw);
     return -1;
   }
@@ -39,19 +38,19 @@ int PlatSyncBuffer::replace_ptrs(void *ptr, void *ptr_hw) {
 
 // Both addresses, the CPU's alone, or none for the buffer's own memory.
 bool PlatSyncBuffer::can_take(const void *ptr, const void *ptr_hw) const {
-  const bool given = m_ptr && !m_block_from;
-  const bool given_hw = m_ptr_hw && !m_block_from;
+  const bool given = m_ptr && !m_ptr_alloc;
+  const bool given_hw = m_ptr_hw && !m_ptr_alloc;
   return (ptr != nullptr) == given && (ptr_hw != nullptr) == given_hw && (ptr || !ptr_hw);
 }
 
 int PlatSyncBuffer::re_create(uint64_t size, void *ptr, void *ptr_hw) {
   if (!can_take(ptr, ptr_hw)) {
     ALG_LOG_ERR("ptr = %p, ptr_hw = %p, m_ptr = %p, m_ptr_hw = %p, m_ptr_alloc = %d\n", ptr, ptr_hw, m_ptr, m_ptr_hw,
-                m_block_from != nullptr);
+                m_ptr_alloc != nullptr);
     return -1;
   }
   // An own block of the same size stays with its state, since the CPU cache may hold lines of it.
-  if (!m_block_from || size != m_size) {
+  if (!m_ptr_alloc || size != m_size) {
     free_block();
     take(ptr, ptr_hw);
   }
@@ -80,21 +79,22 @@ void PlatSyncBuffer::check_ptr() {
   if (!handle || ZQYRA_SDK_Utils_Mem_Alloc(handle, &block) != 0) return;
   m_ptr = block.virt;
   m_ptr_hw = reinterpret_cast<void *>(static_cast<uintptr_t>(block.phys));
-  m_block_from = handle;
+  m_ptr_alloc = handle;
   if (!m_ptr_hw) {
     ALG_LOG_ERR("alloc type is HOST_HW, but m_ptr_hw is NULL, please check mem_handle create type.\n");
   }
 }
 
 void PlatSyncBuffer::free_block() {
-  if (!m_block_from) return;
-  if (ZQYRA_SDK_Utils_Mem_FreeExt(m_block_from, m_ptr, physical(m_ptr_hw), ZQYRA_SDK_MEMORY_TYPE_HW_HOST) != 0) {
+  if (!m_ptr_alloc) return;
+  if (ZQYRA_SDK_Utils_Mem_FreeExt(m_ptr_alloc, m_ptr, physical(m_ptr_hw), ZQYRA_SDK_MEMORY_TYPE_HW_HOST) != 0) {
     ALG_LOG_ERR("m_ptr free fail\n");
   }
-  m_block_from = nullptr;
+  m_ptr_alloc = nullptr;
 }
 
 int PlatSyncBuffer::make_equal(void *ptr, void *ptr_hw, uint64_t length, Newest, Operation operation) {
+  if (!ptr) return 0;  // memory that the CPU does not see is not in its cache
   zqyra_utils_mem_hndl_s *const handle = mem_handle();
   if (!handle) return -1;
   return ZQYRA_SDK_Utils_Mem_CacheOpExt(handle, length, ptr, physical(ptr_hw), operation,

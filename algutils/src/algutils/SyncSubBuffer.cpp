@@ -30,14 +30,15 @@ SubBuffer::SubBuffer(SyncBuffer *parent, uint64_t offset, uint64_t size, bool sh
 }
 
 int SubBuffer::attach_parent(SyncBuffer *parent, uint64_t offset, uint64_t size, bool share) {
-  if (parent == this) return -1;
+  for (const SyncBuffer *above = parent; above; above = above->parent()) {
+    if (above == this) return -1;
+  }
   m_parent = parent;
   m_offset = offset;
-  m_share = share;
+  m_flag = share ? 0u : KEPO_BUFFER_F_SUB;
   // Steps times sizes may pass the parent's last row.
   m_size = std::min(size, parent->m_size - std::min(offset, parent->m_size));
-  m_ptr = advance(parent->m_ptr, offset);
-  m_ptr_hw = advance(parent->m_ptr_hw, offset);
+  parent->refresh_sub_buffer(*this, offset);
   if (!parent->m_mutex) {
     zqyra_osa_mutex_prm_s prm{};
     strcpy(prm.name, "SyncBufferMutex");
@@ -49,48 +50,44 @@ int SubBuffer::attach_parent(SyncBuffer *parent, uint64_t offset, uint64_t size,
 }
 
 SyncBuffer &SubBuffer::state_owner(uint64_t &offset) {
-  if (!m_share) return *this;
+  if (!shares()) return *this;
   offset += m_offset;
   return m_parent->state_owner(offset);
 }
 
 int SubBuffer::sync_sub(int mode) {
-  if (m_share) return -1;
+  if (shares()) return -1;
   if (mode == 2 && is_sim()) {
-    const int status = synchronise({0, m_extent}, kWriteBackInvalidate);
+    if (!m_ptr || !m_ptr_hw) return 0;  // the only copy stays the newest
+    const int status = synchronise(whole(), m_sync_state, kWriteBackInvalidate);
     return status == 0 ? discard() : status;
   }
   uint64_t offset = m_offset;
   SyncBuffer &owner = m_parent->state_owner(offset);
   {
     const ViewLock lock(owner.m_mutex);
-    if (mode != 0) return owner.take_state(*this, offset);
-    m_newest = owner.m_newest;
-    m_last_side = owner.m_last_side;
-    m_apart = m_newest == kBoth ? ByteRange{} : ByteRange{0, m_extent};
+    const int status = owner.copy_sync_state(*this, offset, mode);
+    if (mode != 0) return status;
   }
   // The newest side may have got its memory since this view was made.
-  if (m_newest == kCpu) ensure_ptr();
-  if (m_newest == kDevice) ensure_ptr_hw();
+  if (m_sync_state == kCpu) ensure_ptr();
+  if (m_sync_state == kDevice) ensure_ptr_hw();
   return 0;
 }
 
-int SubBuffer::announce(Access access, ByteRange range) {
+int SubBuffer::announce(Access access, ByteRange) {
   if (!(access < kReadHw ? ensure_ptr() : ensure_ptr_hw())) return -1;
-  if (!m_share) return SyncBuffer::announce(access, range);
+  if (!shares()) return SyncBuffer::announce(access, whole());
   uint64_t offset = 0;
   SyncBuffer &owner = state_owner(offset);
   const ViewLock lock(owner.m_mutex);
   // The parent's active range may have been narrowed to something else.
-  return owner.announce(access, hull(owner.m_active, {offset, offset + m_extent}));
+  return owner.announce(access, hull(owner.active(), {offset, offset + m_extent}));
 }
 
 // Only of the view: what else the parent holds is still needed.
 int SubBuffer::discard() {
-  if (!m_share && is_sim()) {
-    m_newest = kBoth;
-    m_apart = {};
-  }
+  if (!shares() && is_sim()) set_state(kBoth);
   return 0;
 }
 
@@ -108,8 +105,7 @@ void *SubBuffer::ensure_ptr_hw() {
 void SubBuffer::take_addresses(void *(SyncBuffer::*ensure)()) {
   const ViewLock lock(m_parent->m_mutex);
   (m_parent->*ensure)();
-  m_ptr = advance(m_parent->m_ptr, m_offset);
-  m_ptr_hw = advance(m_parent->m_ptr_hw, m_offset);
+  m_parent->refresh_sub_buffer(*this, m_offset);
 }
 
 int SubBuffer::make_equal(void *ptr, void *ptr_hw, uint64_t length, Newest newest, Operation operation) {

@@ -11,10 +11,15 @@ using yra::Where;
 
 // The dimensions from the largest step to the smallest. One of size 1 stands behind others of its step.
 void sortByStep(int32_t order[], int32_t ndims, const int32_t sizes[], const int32_t steps[]) {
-  for (int d = 0; d < ndims; ++d) order[d] = d;
-  std::stable_sort(order, order + ndims, [&](int32_t a, int32_t b) {
+  const auto before = [&](int32_t a, int32_t b) {
     return steps[a] != steps[b] ? steps[a] > steps[b] : sizes[a] > 1 && sizes[b] == 1;
-  });
+  };
+  // By insertion, since std::stable_sort would allocate at every re-creation.
+  for (int d = 0; d < ndims; ++d) {
+    int at = d;
+    for (; at > 0 && before(d, order[at - 1]); --at) order[at] = order[at - 1];
+    order[at] = d;
+  }
 }
 
 // Any dimension may be the innermost.
@@ -270,19 +275,18 @@ int KEPO_Matrix_SetUserData(kepo_matrix_t matrix, void *user_data) {
 UNTESTED(void *, GetUserData, KEPO_Matrix_, kepo_matrix_t, matrix, user_data())
 
 // The address of an element by row and column.
-#define ELEMENT(name, operation)                                                         \
-  void *KEPO_Matrix_##name(kepo_matrix_t matrix, int32_t row, int32_t col) {             \
-    const int64_t offset = KEPO_Matrix_Is_Valid(matrix) ? matrix->offset(row, col) : -1; \
-    return offset >= 0 ? advance(matrix->buffer().operation(), offset) : nullptr;        \
+#define ELEMENT(name, member)                                                 \
+  void *KEPO_Matrix_##name(kepo_matrix_t matrix, int32_t row, int32_t col) {  \
+    return KEPO_Matrix_Is_Valid(matrix) ? matrix->member(row, col) : nullptr; \
   }
-ELEMENT(Ptr, ensure_ptr)
-ELEMENT(Ptr_HW, ensure_ptr_hw)
+ELEMENT(Ptr, ptr)
+ELEMENT(Ptr_HW, ptr_hw)
 ELEMENT(ReadPtr, read_ptr)
 ELEMENT(WritePtr, write_ptr)
 ELEMENT(ReadWritePtr, readwrite_ptr)
 
-ELEMENT_BY_INDEX(Ptr2, KEPO_Matrix_, matrix, true, ensure_ptr())
-ELEMENT_BY_INDEX(Ptr2_HW, KEPO_Matrix_, matrix, true, ensure_ptr_hw())
-ELEMENT_BY_INDEX(ReadPtr2, KEPO_Matrix_, matrix, false, read_ptr())
-ELEMENT_BY_INDEX(WritePtr2, KEPO_Matrix_, matrix, false, write_ptr())
-ELEMENT_BY_INDEX(ReadWritePtr2, KEPO_Matrix_, matrix, false, readwrite_ptr())
+ELEMENT_BY_INDEX(Ptr2, KEPO_Matrix_, matrix, true, ptr)
+ELEMENT_BY_INDEX(Ptr2_HW, KEPO_Matrix_, matrix, true, ptr_hw)
+ELEMENT_BY_INDEX(ReadPtr2, KEPO_Matrix_, matrix, false, read_ptr)
+ELEMENT_BY_INDEX(WritePtr2, KEPO_Matrix_, matrix, false, write_ptr)
+ELEMENT_BY_INDEX(ReadWritePtr2, KEPO_Matrix_, matrix, false, readwrite_ptr)

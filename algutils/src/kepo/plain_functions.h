@@ -90,11 +90,9 @@
   }
 
 // The address of an element. A null index is the first one or none.
-#define ELEMENT_BY_INDEX(name, prefix, handle, null_is_first, operation)          \
-  void *prefix##name(kepo_matrix_t handle, const int32_t index[]) {               \
-    const bool usable = prefix##Is_Valid(handle) && (index || (null_is_first));   \
-    const int64_t offset = usable ? (handle)->offset(index) : -1;                 \
-    return offset >= 0 ? advance((handle)->buffer().operation, offset) : nullptr; \
+#define ELEMENT_BY_INDEX(name, prefix, handle, null_is_first, member)                                  \
+  void *prefix##name(kepo_matrix_t handle, const int32_t index[]) {                                    \
+    return prefix##Is_Valid(handle) && (index || (null_is_first)) ? (handle)->member(index) : nullptr; \
   }
 
 namespace yra {

@@ -306,7 +306,8 @@ TEST_F(TypeConvertTest, BatchesEndWhereTheMatricesRefuse) {
   }
   {
     Pair unknown, second;
-    MatrixLayout layout = unknown.src->layout();
+    const SyncMatrix &src = *unknown.src;
+    MatrixLayout layout = *MatrixLayout::make(src.ndim(), src.sizes(), src.steps(), src.type());
     layout.type = 9;
     unknown.src.reset(SyncMatrix::create(layout, nullptr, nullptr, 0).release());
     EXPECT_EQ(convertAll({&unknown, &second}), -3);

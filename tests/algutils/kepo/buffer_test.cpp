@@ -107,6 +107,44 @@ TEST_F(Buffer, ActiveRangeMayGrowAfterAnAccess) {
   EXPECT_EQ(device[0] + device[255], 2);
 }
 
+TEST_F(Buffer, WhatANarrowRangeLeftOutComesWhenItGrows) {
+  for (const bool replaced : {false, true}) {
+    SCOPED_TRACE(replaced ? "other memory" : "written");
+    char cpu[] = "00000000", device[] = "00000000", other[] = "11111111";
+    make(8, cpu, device, KEPO_BUFFER_F_SIM | KEPO_BUFFER_F_PTR);
+    EXPECT_EQ(KEPO_Buffer_Read_HW(buffer_), 0);
+    EXPECT_EQ(KEPO_Buffer_SetActiveRange(buffer_, 0, 2), 0);
+    EXPECT_EQ(replaced ? KEPO_Buffer_ReplacePtrs(buffer_, other, device) : KEPO_Buffer_Write(buffer_), 0);
+    if (!replaced) strcpy(cpu, other);
+    EXPECT_EQ(KEPO_Buffer_Read_HW(buffer_), 0);
+    EXPECT_STREQ(device, "11000000");
+    EXPECT_EQ(KEPO_Buffer_SetActiveRange(buffer_, 0, 8), 0);
+    EXPECT_EQ(KEPO_Buffer_Read_HW(buffer_), 0);
+    EXPECT_STREQ(device, "11111111");
+  }
+}
+
+// As a node does with a batch that is not full.
+TEST_F(Buffer, ANarrowRangeIsFlushedOnceAFrame) {
+  make(4096, nullptr, nullptr, 0);
+  EXPECT_EQ(KEPO_Buffer_SetActiveRange(buffer_, 0, 100), 0);
+  for (uint32_t frame = 1; frame <= 3; ++frame) {
+    EXPECT_EQ(KEPO_Buffer_Write(buffer_), 0);
+    for (int reader = 0; reader < 2; ++reader) {
+      EXPECT_EQ(KEPO_Buffer_SetActiveRange(buffer_, 0, 100), 0);
+      EXPECT_EQ(KEPO_Buffer_Read_HW(buffer_), 0);
+    }
+    EXPECT_EQ(flushes(), frame);
+  }
+}
+
+TEST_F(Buffer, MemoryThatOnlyDevicesSeeNeedsNoFlush) {
+  make(64, nullptr, reinterpret_cast<void *>(0x4000), KEPO_BUFFER_F_READ_KEEP);
+  EXPECT_EQ(KEPO_Buffer_Write_HW(buffer_), 0);
+  EXPECT_EQ(KEPO_Buffer_Read_HW(buffer_), 0);
+  EXPECT_EQ(KEPO_Buffer_Read(buffer_), -1);
+}
+
 TEST_F(Buffer, SimulatedPointerIsTheSideUsedLast) {
   uint8_t memory[16] = {7};
   make(sizeof memory, nullptr, memory, KEPO_BUFFER_F_SIM);

@@ -19,8 +19,8 @@ struct Window {
   int row, col, rows, cols;
 };
 
-// A matrix and two blocks of it, one with the parent's state and one with its own, beside a plain array that tells what
-// they must hold.
+// A matrix and two blocks of it, one with the parent's state and one with its own, and a block of the former with a
+// state of its own, beside a plain array that tells what they must hold.
 class World {
  public:
   World(uint32_t flag, uint32_t seed) : simulated_(flag & KEPO_BUFFER_F_SIM), random_(seed) {
@@ -28,10 +28,12 @@ class World {
     const int start[] = {kViewRow, kViewCol}, sizes[] = {kViewRows, kViewCols};
     EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&shared_, parent_, start, sizes, 1), 0);
     EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&own_, parent_, start, sizes, 0), 0);
+    const int corner[] = {0, 0}, part[] = {2, 30};
+    EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&nested_, shared_, corner, part, 0), 0);
     write(parent_, {0, 0, kRows, kCols}, false);
   }
   ~World() {
-    for (kepo_matrix_t matrix : {own_, shared_, parent_}) EXPECT_EQ(KEPO_Matrix_Destroy(matrix), 0);
+    for (kepo_matrix_t matrix : {nested_, own_, shared_, parent_}) EXPECT_EQ(KEPO_Matrix_Destroy(matrix), 0);
   }
 
   void step() {
@@ -39,15 +41,16 @@ class World {
       const int start = pick(kRows);
       KEPO_Matrix_SetActiveRange(parent_, 0, start, pick(kRows - start + 1));
     }
-    kepo_matrix_t const matrix = pick(2) ? parent_ : pick(2) ? shared_ : own_;
-    ASSERT_EQ(matrix == own_ ? KEPO_Matrix_SyncSubMatrix(own_, 0) : 0, 0);
+    kepo_matrix_t const choice[] = {parent_, parent_, parent_, shared_, own_, nested_}, matrix = choice[pick(6)];
+    const bool ownState = matrix == own_ || matrix == nested_;
+    ASSERT_EQ(ownState ? KEPO_Matrix_SyncSubMatrix(matrix, 0) : 0, 0);
     const bool device = pick(2);
     if (pick(2)) {
       read(matrix, active(matrix), device);
     } else {
       write(matrix, part(active(matrix)), device);
     }
-    ASSERT_EQ(matrix == own_ ? KEPO_Matrix_SyncSubMatrix(own_, 1) : 0, 0);
+    ASSERT_EQ(ownState ? KEPO_Matrix_SyncSubMatrix(matrix, 1) : 0, 0);
   }
 
  private:
@@ -99,7 +102,7 @@ class World {
 
   const bool simulated_;
   std::mt19937 random_;
-  kepo_matrix_t parent_ = nullptr, shared_ = nullptr, own_ = nullptr;
+  kepo_matrix_t parent_ = nullptr, shared_ = nullptr, own_ = nullptr, nested_ = nullptr;
   uint8_t expected_[kRows][kCols];
 };
 
@@ -115,6 +118,41 @@ TEST(Coherence, RandomAccessesSeeWhatWasWrittenLast) {
         if (HasFatalFailure()) return;
       }
     }
+  }
+}
+
+// A bare buffer, whose active range begins and ends anywhere in a cache line.
+TEST(Coherence, RandomAccessesOfABufferSeeWhatWasWrittenLast) {
+  const DataTypes services;
+  constexpr uint32_t kSize = 700;
+  for (const uint32_t flag : {0u, uint32_t{KEPO_BUFFER_F_SIM}}) {
+    kepo_buffer_t buffer = nullptr;
+    ASSERT_EQ(KEPO_Buffer_Create(&buffer, kSize, nullptr, nullptr, flag), 0);
+    auto *const cpu = static_cast<uint8_t *>(KEPO_Buffer_Ptr(buffer));
+    auto *device = static_cast<uint8_t *>(KEPO_Buffer_Ptr_HW(buffer));
+    if (!flag) device = nvt_host::deviceView(reinterpret_cast<uintptr_t>(device), kSize);
+    uint8_t expected[kSize] = {};
+    EXPECT_EQ(KEPO_Buffer_Write(buffer), 0);
+    memset(cpu, 0, kSize);
+
+    int (*const announce[2][2])(kepo_buffer_t) = {{KEPO_Buffer_Read, KEPO_Buffer_ReadWrite},
+                                                  {KEPO_Buffer_Read_HW, KEPO_Buffer_ReadWrite_HW}};
+    std::mt19937 random(flag);
+    uint32_t start = 0, length = kSize;
+    for (int i = 0; i < 20000 && !HasFailure(); ++i) {
+      if (random() % 3 == 0) {
+        start = random() % kSize;
+        length = random() % (kSize - start + 1);
+        if (random() % 8 == 0) start = 0, length = kSize;
+        EXPECT_EQ(KEPO_Buffer_SetActiveRange(buffer, start, length), 0);
+      }
+      const bool onDevice = random() % 2, writes = random() % 3 == 0;
+      EXPECT_EQ(announce[onDevice][writes](buffer), 0);
+      uint8_t *const seen = onDevice ? device : cpu;
+      EXPECT_EQ(memcmp(seen + start, expected + start, length), 0) << "flag " << flag << " step " << i;
+      for (uint32_t at = start; writes && at < start + length; ++at) seen[at] = expected[at] = random() % 256;
+    }
+    EXPECT_EQ(KEPO_Buffer_Destroy(buffer), 0);
   }
 }
 

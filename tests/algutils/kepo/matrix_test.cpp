@@ -9,6 +9,7 @@
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/src/algutils/SyncMatrix.h"
 #include "tests/support/alg_log_capture.h"
+#include "tests/support/allocation_count.h"
 #include "tests/support/data_types.h"
 
 namespace {
@@ -206,6 +207,52 @@ TEST_F(Matrix, ViewsOfAParentWithoutMemoryTakeTheParents) {
   EXPECT_EQ(KEPO_Matrix_Write(view_), 0);
   EXPECT_EQ(KEPO_Matrix_Ptr(view_, 0, 0), KEPO_Matrix_Ptr(matrix_, 2, 0));
   EXPECT_EQ(nvt_host::usage().blocks, 1u);
+}
+
+TEST_F(Matrix, ViewWithItsOwnStateLosesNothing) {
+  char cpu[] = "abcdefgh";
+  ASSERT_EQ(KEPO_Matrix_Create(&matrix_, 2, 4, 0, KEPO_MATRIX_8U, cpu, nullptr, KEPO_BUFFER_F_PTR | KEPO_BUFFER_F_SIM),
+            0);
+  const int start[] = {1, 0}, sizes[] = {1, 4};
+  ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(&view_, matrix_, start, sizes, 0), 0);
+  EXPECT_EQ(KEPO_Matrix_SyncSubMatrix(view_, 2), 0) << "there is no second copy yet";
+  EXPECT_EQ(KEPO_Matrix_SetActiveRange(view_, 1, 0, 1), 0) << "which does not count for a view";
+  EXPECT_EQ(KEPO_Matrix_Read_HW(view_), 0);
+  EXPECT_EQ(std::string(static_cast<char *>(KEPO_Matrix_Ptr_HW(view_, 0, 0)), 4), "efgh");
+}
+
+TEST_F(Matrix, ViewMovesToOtherParentsButNotBelowItself) {
+  ASSERT_EQ(KEPO_Matrix_Create(&matrix_, 4, 4, 0, KEPO_MATRIX_8U, nullptr, nullptr, 0), 0);
+  const int start[] = {0, 0}, sizes[] = {2, 2};
+  ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(&view_, matrix_, start, sizes, 0), 0);
+  kepo_matrix_t inner = nullptr, simulated = nullptr;
+  ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(&inner, view_, start, sizes, 0), 0);
+  EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&view_, inner, start, sizes, 1), -1);
+
+  char cpu[] = "abcd", device[] = "----";
+  ASSERT_EQ(KEPO_Matrix_Create(&simulated, 2, 2, 0, KEPO_MATRIX_8U, cpu, device, KEPO_BUFFER_F_PTR | KEPO_BUFFER_F_SIM),
+            0);
+  EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(&inner, simulated, start, sizes, 0), 0);
+  EXPECT_EQ(KEPO_Matrix_Read_HW(inner), 0);
+  EXPECT_STREQ(device, "abcd");
+  for (kepo_matrix_t matrix : {inner, simulated}) EXPECT_EQ(KEPO_Matrix_Destroy(matrix), 0);
+}
+
+TEST_F(Matrix, ViewOfAllElementsIsFreshBeyondTheActiveRange) {
+  char cpu[] = "----", device[] = "abcd";
+  ASSERT_EQ(
+      KEPO_Matrix_Create(&matrix_, 2, 2, 0, KEPO_MATRIX_8U, cpu, device, KEPO_BUFFER_F_PTR_HW | KEPO_BUFFER_F_SIM), 0);
+  EXPECT_EQ(KEPO_Matrix_SetActiveRange(matrix_, 0, 0, 1), 0);
+  EXPECT_STREQ(yra::readView<char>(matrix_, yra::Extent::active).data(), "ab--");
+  EXPECT_STREQ(yra::readView<char>(matrix_).data(), "abcd");
+}
+
+TEST_F(Matrix, ReCreationInAnyStorageOrderAllocatesNothing) {
+  const int sizes[] = {1, 3, 4, 4}, channelsLast[] = {48, 1, 12, 3};
+  ASSERT_EQ(KEPO_Matrix_SmartCreate2(&matrix_, 4, sizes, channelsLast, KEPO_MATRIX_8U, nullptr, nullptr, 0), 0);
+  const int allocations = allocationCount();
+  EXPECT_EQ(KEPO_Matrix_SmartCreate2(&matrix_, 4, sizes, channelsLast, KEPO_MATRIX_8U, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(allocationCount(), allocations);
 }
 
 TEST(MatrixIndex, RunsThroughAllElementsWithTheLastDimensionFastest) {
