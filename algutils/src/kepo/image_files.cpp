@@ -37,11 +37,7 @@ int KEPO_Image_SaveBinary(kepo_image_t image, const char *filename) {
   CHECK_HANDLE(KEPO_Image_, image);
   ALG_CHECK_TEXT(filename != nullptr, "filename != NULL");
   yra::FileName name;
-  if (!yra::formatName(name, "%s.info", filename)) {
-    ALG_LOG_WARN("File name is too long to generate info file.\n");
-    return -1;
-  }
-  yra::File file = yra::openFile(YRA_HERE, name, "we");
+  yra::File file = yra::openInfoFile(YRA_HERE, filename, name);
   if (!file) return -1;
   printImage(image, file.get());
   for (int i = 0; i < image->num_matrix(); ++i) save_matrix_info(image->sync_matrix(i), file.get());

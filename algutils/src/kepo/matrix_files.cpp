@@ -26,6 +26,12 @@ bool yra::formatName(FileName &name, const char *format, ...) {
   return length >= 0 && length <= 1022;
 }
 
+yra::File yra::openInfoFile(Where where, const char *filename, FileName &name) {
+  if (formatName(name, "%s.info", filename)) return openFile(where, name, "we");
+  ALG_LOG_WARN_AT(where, "File name is too long to generate info file.\n");
+  return nullptr;
+}
+
 int save_matrix_bin(kepo_matrix_t matrix, const char *path) {
   yra::File file = yra::openFile(YRA_HERE, path, "wbe");
   if (!file) return -1;
@@ -60,11 +66,7 @@ int KEPO_Matrix_SaveBinary(kepo_matrix_t mat, const char *filename) {
   ALG_CHECK_TEXT(filename != nullptr, "filename != NULL");
   ALG_CHECK_STATUS(save_matrix_bin(mat, filename));
   yra::FileName name;
-  if (!yra::formatName(name, "%s.info", filename)) {
-    ALG_LOG_WARN("File name is too long to generate info file.\n");
-    return -1;
-  }
-  yra::File file = yra::openFile(YRA_HERE, name, "we");
+  yra::File file = yra::openInfoFile(YRA_HERE, filename, name);
   if (!file) return -1;
   save_matrix_info(mat, file.get());
   return yra::finish(YRA_HERE, std::move(file), name);

@@ -30,6 +30,8 @@ int finish(Where where, File file, const char *path);
 typedef char FileName[1024];
 // False when it is too long.
 __attribute__((format(printf, 2, 3))) bool formatName(FileName &name, const char *format, ...);
+// Makes "<filename>.info", whose name it gives. Null, and logged, when it cannot.
+File openInfoFile(Where where, const char *filename, FileName &name);
 
 // Calls visit(address, number of elements) until it answers false, in the order of the indices and with as many
 // elements at once as lie together.

@@ -93,6 +93,7 @@ yra::VersionCheck::version_check_result yra::VersionCheck::run(const char *banne
 }
 
 int yra::VersionCheck::answer(const char **banner_out) const {
+  if (!banner_out) return -1;
   *banner_out = result_.chain.c_str();
   return result_.status;
 }
