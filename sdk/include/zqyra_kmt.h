@@ -66,8 +66,8 @@ typedef struct zqyra_pic_addr_tag {
   void *addr3;
 } zqyra_pic_addr_tag;
 
-/* Picture, version 1. Frames arrive coherent: whoever lets a device write one makes its bytes visible to the CPU before
-   handing it over. */
+/* Picture, version 1. Frames with both kinds of addresses arrive coherent: whoever wrote one, with a device or with the
+   CPU, has flushed the CPU's cache for its bytes before handing it over. */
 typedef struct zqyra_pic_tag {
   zqyra_image_info_tag image_info;
   uint32_t index;

@@ -136,7 +136,7 @@ int ZQYRA_ALG_SyncImage_Create(kepo_image_t *sync_image, int width, int height, 
 
   const yra::ImageShape shape{width, height, static_cast<uint32_t>(color_space), static_cast<uint32_t>(type)};
   if (!sync_matrix || num_matrix == 0) return yra::createWithOwnPlanes(YRA_HERE, sync_image, shape, num_matrix, {});
-  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, sync_matrix, num_matrix));
+  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, shape, sync_matrix, num_matrix));
   ALG_CHECK_TEXT(takesPlanes(color_space), "0");
   ALG_CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, sync_matrix, num_matrix));
   return yra::createImage(sync_image, shape, sync_matrix, num_matrix, owned != 0);

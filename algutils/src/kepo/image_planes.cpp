@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "algutils/src/kepo/plain_functions.h"
+#include "algutils/src/kepo/plane_places.h"
 
 namespace yra {
 namespace {
@@ -191,7 +192,9 @@ int checkGrid(Where where, GridCheck check, uint32_t color_space, int width, int
 int createImage(kepo_image_t *image, const ImageShape &shape, SyncMatrix *const matrix[], int num_matrix, bool owned) {
   *image =
       SyncImage::create(shape.width, shape.height, shape.color_space, shape.type, matrix, num_matrix, owned).release();
-  return *image ? 0 : -1;
+  if (!*image) return -1;
+  if (num_matrix == 1) coverStackedChroma(planeLayout(shape.color_space), *matrix[0]);
+  return 0;
 }
 
 int createImage(kepo_image_t *image, const ImageShape &shape, std::unique_ptr<SyncMatrix> planes[], int count) {
@@ -221,11 +224,13 @@ int checkPlaneCount(Where where, const PlaneLayout &layout, int num_matrix) {
   return ALG_BAD_PARAMETER_AT(where, text);
 }
 
-int checkMatrices(Where where, const ConditionTexts &texts, uint32_t type, SyncMatrix *const matrix[], int num_matrix) {
+int checkMatrices(Where where, const ConditionTexts &texts, const ImageShape &shape, SyncMatrix *const matrix[],
+                  int num_matrix) {
   for (int m = 0; m < num_matrix; ++m) {
     ALG_CHECK_AT(where, matrix[m], texts.notNull);
     ALG_CHECK_AT(where, SyncMatrix::valid(matrix[m]), texts.valid);
-    ALG_CHECK_AT(where, KEPO_MATRIX_TYPE_BASE(matrix[m]->type()) == type, texts.baseType);
+    if (shape.color_space >= ZQYRA_COLORSPACE_NR) continue;
+    ALG_CHECK_AT(where, KEPO_MATRIX_TYPE_BASE(matrix[m]->type()) == shape.type, texts.baseType);
   }
   return 0;
 }

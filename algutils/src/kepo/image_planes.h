@@ -47,7 +47,9 @@ struct ConditionTexts {
 
 // Whether this many matrices can hold the planes of the layout.
 int checkPlaneCount(Where where, const PlaneLayout &layout, int num_matrix);
-int checkMatrices(Where where, const ConditionTexts &texts, uint32_t type, SyncMatrix *const matrix[], int num_matrix);
+// Their handles, and their base type where the colour space is one that pictures have.
+int checkMatrices(Where where, const ConditionTexts &texts, const ImageShape &shape, SyncMatrix *const matrix[],
+                  int num_matrix);
 // For colour spaces with a layout.
 int checkPlanes(Where where, const ConditionTexts &texts, const ImageShape &shape, SyncMatrix *const matrix[],
                 int num_matrix);

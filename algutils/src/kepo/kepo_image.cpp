@@ -52,7 +52,7 @@ int checkStrides(Where where, uint32_t color_space, int width, const int *stride
     ALG_CHECK_AT(where, strides[0] == strides[2], "strides[1] == strides[2]");
   } else if (num_stride == 2 && layout.planes == 2 && subsampled) {
     ALG_CHECK_AT(where, strides[1] >= width, "strides[1] >= width");
-  } else if (num_stride == 1 && layout.planes == 1 && color_space != 2) {
+  } else if (num_stride == 1 && layout.planes == 1) {
     const int64_t channels = layout.plane[0].channels;
     const char *const texts[] = {"", "strides[0] >= width", "strides[0] >= width * 2", "strides[0] >= width * 3",
                                  "strides[0] >= width * 4"};
@@ -80,7 +80,7 @@ int KEPO_Image_Create(kepo_image_t *image, int width, int height, int color_spac
   const yra::ImageShape shape{width, height, zqyra_color, static_cast<uint32_t>(type)};
   if (!matrix || num_matrix == 0) return yra::createWithOwnPlanes(YRA_HERE, image, shape, num_matrix, {});
 
-  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, type, matrix, num_matrix));
+  ALG_CHECK_STATUS(yra::checkMatrices(YRA_HERE, kTexts, shape, matrix, num_matrix));
   if (yra::planeLayout(zqyra_color).planes > 0) {
     ALG_CHECK_STATUS(yra::checkPlanes(YRA_HERE, kTexts, shape, matrix, num_matrix));
   } else {
@@ -176,6 +176,7 @@ int KEPO_Image_CheckROI(kepo_image_t image, const KEPO_Rect_t *rect) {
 }
 
 int KEPO_Image_ForEachMatrix(kepo_image_t image, int (*fn)(kepo_matrix_t), int max) {
+  ALG_CHECK_TEXT(fn != nullptr, "fn != NULL");
   int n = KEPO_Image_MatrixNumber(image);
   if (max != 0 && max <= n) n = max;
   for (int i = 0; i < n; ++i) {

@@ -58,4 +58,11 @@ void unstack(const PlaneLayout &layout, int width, int height, PlanePlaces &plac
   }
 }
 
+void coverStackedChroma(const PlaneLayout &layout, SyncMatrix &matrix) {
+  if (layout.makes != kStacked || layout.plane[1].channels != 1) return;
+  const int last = matrix.ndim() - 1;
+  const int64_t padding = matrix.stepi(last - 1) - int64_t{matrix.size(last)} * matrix.element_size();
+  if (padding > 0) matrix.set_row_tail(static_cast<int32_t>(padding / 2));
+}
+
 }  // namespace yra

@@ -29,4 +29,8 @@ PlanePlaces findPlanes(const SyncImage &image);
 // Planes one below the other in what was found as a single one.
 void unstack(const PlaneLayout &layout, int width, int height, PlanePlaces &places);
 
+// For a matrix with all planes one below the other. Two rows of a chroma plane share one of its rows, the second from
+// half the step on, so that with padded rows it ends behind the matrix's columns. These bytes become part of the data.
+void coverStackedChroma(const PlaneLayout &layout, SyncMatrix &matrix);
+
 }  // namespace yra

@@ -138,6 +138,17 @@ TEST_F(Image, StridesGiveRowSteps) {
   }
 }
 
+// With padded rows, the last row of chroma lies behind the last column of the matrix that holds all planes.
+TEST_F(Image, AllChromaOfOneMatrixIsSynchronised) {
+  char cpu[3 * 16] = {}, device[3 * 16] = {};
+  kepo_matrix_t matrix = nullptr;
+  ASSERT_EQ(KEPO_Matrix_Create(&matrix, 3, 4, 16, KEPO_MATRIX_8U, cpu, device, KEPO_BUFFER_F_SIM), 0);
+  ASSERT_EQ(KEPO_Image_Create(&image_, 4, 2, KEPO_YRA_COLORSPACE_YUV420, KEPO_MATRIX_8U, &matrix, 1, 1), 0);
+  memcpy(yra::openImage(image_, yra::Access::write).planes[2].row(0), "vv", 2);
+  EXPECT_EQ(KEPO_Matrix_Read_HW(matrix), 0);
+  EXPECT_STREQ(device + 2 * 16 + 8, "vv");
+}
+
 TEST_F(Image, RegionMovesOntoTheChromaGrid) {
   struct Rect {
     int x1, y1, x2, y2;
@@ -229,6 +240,7 @@ TEST_F(Image, GivenPlanesMustFitTheColourSpace) {
        "KEPO_MATRIX_TYPE_BASE(((SyncMatrix *)matrix[m])->type()) == type"},
       {KEPO_YRA_COLORSPACE_GBRP, {{{8, 24}}}, "owned == 1"},
       {150, {{{8, 24}}}, "owned == 1"},
+      {190, {{{8, 24}, KEPO_MATRIX_32F}}, "owned == 1"},
   };
   for (const auto &row : rows) {
     SCOPED_TRACE(testing::Message() << row.color_space << " in " << row.planes.size() << ": " << row.refusal);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "algutils/include/kepo_access.h"
+#include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "tests/algutils/kepo/picture_forms.h"
@@ -164,6 +165,18 @@ TEST_F(Pictures, OneMatrixHoldsPlanesThatFollowEachOther) {
   }
 }
 
+// The second plane begins beside the first one's second row, so that it ends behind height x stride.
+TEST_F(Pictures, OneMatrixHoldsPlanesSideBySide) {
+  char planes[] = "ab..cdABefCD..EF";
+  zqyra_pic_tag picture{};
+  picture.image_info = {2, 3, 4, 0, 6, 0, 0, 0, 0, 0};
+  picture.buffer_addr1 = {planes, planes + 6, nullptr};
+  ASSERT_EQ(KEPO_Matrix_Create_FromZqyraPicImg(&matrix_, &picture, kKeep | KEPO_BUFFER_F_SIM), 0);
+  ASSERT_EQ(KEPO_Buffer_Size(KEPO_Matrix_GetBuffer(matrix_)), 16u);
+  ASSERT_EQ(KEPO_Matrix_Read_HW(matrix_), 0);
+  EXPECT_EQ(memcmp(KEPO_Matrix_Ptr2_HW(matrix_, nullptr), planes, 16), 0);
+}
+
 TEST_F(Pictures, AStreamMayChangeItsFormat) {
   TestPicture nv12(kPictureForms[7], 12), next(kPictureForms[7], 12), i420(kPictureForms[0], 0);
   int mark = 0;
@@ -185,6 +198,7 @@ TEST_F(Pictures, AStreamMayChangeItsFormat) {
   // With device addresses from now on.
   i420->buffer_addr2 = i420->buffer_addr1;
   EXPECT_EQ(KEPO_Image_ReCreate_FromZqyraPicImg(image_, i420.get()), -1);
+  EXPECT_NE(log_.take().find("m_sync_buffer->re_create failed with ret = -1\n"), std::string::npos);
   EXPECT_EQ(KEPO_Matrix_Has_Ptr_HW(KEPO_Image_Matrix(image_, 0)), 0) << "as it was";
   ASSERT_EQ(KEPO_Image_SmartCreate_FromZqyraPicImg(&image_, i420.get(), kKeep), 0);
   EXPECT_EQ(KEPO_Matrix_Has_Ptr_HW(KEPO_Image_Matrix(image_, 2)), 1);

@@ -153,10 +153,11 @@ TEST_F(PictureViews, ImagesThatAreNoPictures) {
 TEST_F(PictureViews, Version2HasTheSizesOfItsPlanes) {
   const struct {
     int color_space;
+    uint32_t channels;
     std::vector<uint32_t> sizes;
   } rows[] = {
-      {0, {128, 32, 32}}, {1, {128, 64, 64}},    {12, {128, 64, 0}}, {7, {128, 128, 128}},
-      {3, {128, 0, 0}},   {188, {128, 64, 128}}, {17, {384, 0, 0}},  {6, {128, 128, 0}},
+      {0, 3, {128, 32, 32}}, {1, 3, {128, 64, 64}},    {12, 3, {128, 64, 0}}, {7, 3, {128, 128, 128}},
+      {3, 1, {128, 0, 0}},   {188, 0, {128, 64, 128}}, {17, 3, {384, 0, 0}},  {6, 2, {128, 128, 0}},
   };
   zqvis_pic_v2_tag picture;
   for (const auto &row : rows) {
@@ -168,6 +169,7 @@ TEST_F(PictureViews, Version2HasTheSizesOfItsPlanes) {
     EXPECT_EQ(std::vector<uint32_t>(picture.buffer_size2, picture.buffer_size2 + 3), row.sizes);
     EXPECT_EQ(picture.buffer_size1[0], 0u);
     EXPECT_EQ(picture.buffer_addr2[0], KEPO_Matrix_Ptr2_HW(KEPO_Image_Matrix(image_, 0), nullptr));
+    EXPECT_EQ(picture.image_info.channels, row.channels);
     EXPECT_EQ(picture.size, 536u);
     EXPECT_EQ(picture.fps, 0u);
   }
@@ -243,6 +245,10 @@ TEST_F(PictureViews, ChromaOfABatchMayHaveMatricesOfItsOwn) {
   }
   EXPECT_EQ(view({y, u, u}, KEPO_YRA_COLORSPACE_YUV420SP), -2);
   EXPECT_EQ(log_.failedCheck(), "(mat_num == 1) || (mat_num == 2)");
+
+  kepo_matrix_t const padded = make({2, 3, 4, 8}, 0, {192, 64, 16, 1}), dense = make({2, 3, 4, 8});
+  EXPECT_EQ(view({dense, dense, dense}, KEPO_YRA_COLORSPACE_RGBP), 0);
+  EXPECT_EQ(view({padded, dense, dense}, KEPO_YRA_COLORSPACE_RGBP), -2) << "a picture has one stride for these";
 }
 
 }  // namespace

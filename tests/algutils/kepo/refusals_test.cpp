@@ -212,6 +212,7 @@ TEST_F(Refusals, Parameters) {
       {[&] { return KEPO_Matrix_CreateSubMatrix(&view, matrix, zero, zero, 0); }, "new_dim > 0"},
       {[&] { return KEPO_Matrix_SyncSubMatrix(matrix, 3); }, "direction == 0 || direction == 1 || direction == 2"},
 
+      {[&] { return KEPO_Image_ForEachMatrix(image, nullptr, 0); }, "fn != NULL"},
       {[&] { return KEPO_Image_GetROI(image, nullptr); }, "rect != NULL"},
       {[&] { return KEPO_Image_AddMemHandle(image, nullptr); }, "mem_handle != NULL"},
   });

@@ -1,4 +1,4 @@
-#include "algutils/src/kepo/picture_planes.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_planes.h"
 
 #include "algutils/src/kepo/plain_functions.h"
 

@@ -1,6 +1,6 @@
 #include "algutils/include/kepo_image.h"
 #include "algutils/src/kepo/image_planes.h"
-#include "algutils/src/kepo/picture_planes.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 namespace {
@@ -35,23 +35,23 @@ int create(Where where, kepo_image_t *image, const zqyra_pic_tag &picture, const
   return yra::createImage(image, shapeOf(picture.image_info), matrix, planes.count);
 }
 
-// Whether every plane of the image can move to the picture's memory.
-bool canMove(const SyncImage &image, const yra::PicturePlanes &planes) {
-  if (image.num_matrix() != planes.count) return false;
+// The first plane that cannot move to the picture's memory, or -1.
+int fixedPlane(const SyncImage &image, const yra::PicturePlanes &planes) {
   for (int i = 0; i < planes.count; ++i) {
     const SyncMatrix *const matrix = image.sync_matrix(i);
-    if (!SyncMatrix::valid(matrix) || !matrix->buffer().can_take(planes.plane[i].ptr, planes.plane[i].ptr_HW)) {
-      return false;
-    }
+    if (!SyncMatrix::valid(matrix) || !matrix->buffer().can_take(planes.plane[i].ptr, planes.plane[i].ptr_HW)) return i;
   }
-  return true;
+  return -1;
+}
+
+int movePlane(SyncImage &image, const yra::PicturePlanes &planes, int i) {
+  const yra::PicturePlane &plane = planes.plane[i];
+  SyncMatrix *const matrix = image.sync_matrix(i);
+  return SyncMatrix::valid(matrix) ? matrix->re_create(plane.layout, plane.ptr, plane.ptr_HW) : -1;
 }
 
 int moveTo(SyncImage &image, const zqyra_pic_tag &picture, const yra::PicturePlanes &planes) {
-  for (int i = 0; i < planes.count; ++i) {
-    const yra::PicturePlane &plane = planes.plane[i];
-    ALG_CHECK_STATUS(image.sync_matrix(i)->re_create(plane.layout, plane.ptr, plane.ptr_HW));
-  }
+  for (int i = 0; i < planes.count; ++i) ALG_CHECK_STATUS(movePlane(image, planes, i));
   const yra::ImageShape shape = shapeOf(picture.image_info);
   image.describe(shape.width, shape.height, shape.color_space, shape.type);
   return 0;
@@ -89,11 +89,9 @@ int KEPO_Image_ReCreate_FromZqyraPicImg(kepo_image_t image, const zqyra_pic_tag 
   ALG_CHECK_STATUS(checkPlaneCount(YRA_HERE, image->num_matrix(), yra::planeLayout(color_space).planes));
   yra::PicturePlanes planes;
   ALG_CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
-  if (!canMove(*image, planes)) {
-    ALG_LOG_ERR("the image's planes cannot take addresses of other kinds\n");
-    return -1;
-  }
-  return moveTo(*image, *yra_img, planes);
+  // All planes move or none: one that will refuse is asked first, and tells why.
+  const int fixed = fixedPlane(*image, planes);
+  return fixed >= 0 ? movePlane(*image, planes, fixed) : moveTo(*image, *yra_img, planes);
 }
 
 int KEPO_Image_SmartCreate_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_tag *yra_img, uint32_t flag) {
@@ -104,7 +102,8 @@ int KEPO_Image_SmartCreate_FromZqyraPicImg(kepo_image_t *image, const zqyra_pic_
   ALG_CHECK_STATUS(yra::checkPicture(YRA_HERE, *yra_img));
   yra::PicturePlanes planes;
   ALG_CHECK_STATUS(readPlanes(YRA_HERE, *yra_img, planes));
-  if (canMove(**image, planes)) return moveTo(**image, *yra_img, planes);
+  if ((*image)->num_matrix() == planes.count && fixedPlane(**image, planes) < 0)
+    return moveTo(**image, *yra_img, planes);
 
   // The stream has changed to other planes or another kind of memory.
   kepo_image_t other = nullptr;

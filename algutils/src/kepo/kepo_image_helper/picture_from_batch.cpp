@@ -1,7 +1,7 @@
 // One image of a network's input, which holds a batch of them, as a picture.
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/kepo/picture_addresses.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_addresses.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 // The log shows the condition as it is written here.
@@ -69,6 +69,8 @@ int checkPixels(Where where, const yra::PlaneLayout &layout, const SyncMatrix &m
 // Chroma in matrices of its own.
 int checkFurther(Where where, const yra::PlaneLayout &layout, const Batch &batch) {
   const int32_t height = batch.mat[0]->size(2), width = batch.mat[0]->size(3);
+  // A picture has one stride, and one for subsampled planes.
+  const int32_t stride = batch.mat[batch.mat_num > 1 && isYuv420(layout) ? 1 : 0]->stepi(2);
   for (int i = 1; i < batch.mat_num && i < layout.planes; ++i) {
     const SyncMatrix &matrix = *batch.mat[i];
     const int32_t index = batch.index[0], number = matrix.size(0), rows = matrix.size(2);
@@ -77,7 +79,7 @@ int checkFurther(Where where, const yra::PlaneLayout &layout, const Batch &batch
     CHECK(index < number);
     CHECK(rows >= height / shape.rowDivisor);
     CHECK(cols >= width / shape.colDivisor * shape.channels);
-    CHECK(matrix.stepi(2) == batch.mat[1]->stepi(2));  // a picture has one stride for both
+    CHECK(matrix.stepi(2) == stride);
     ALG_CHECK_STATUS(checkPixels(where, layout, matrix));
   }
   return 0;
@@ -132,10 +134,12 @@ int describe(Where where, const Batch &batch, zqyra_pic_tag *yra_img, uint32_t f
   info.width = places.plane[0].cols;
   info.height = places.plane[0].rows;
   info.stride = static_cast<uint32_t>(places.plane[0].step);
-  info.channels = yra::channelsOf(layout);
+  const bool counted = color_space <= KEPO_YRA_COLORSPACE_BGRP || color_space == KEPO_YRA_COLORSPACE_YUV444;
+  info.channels = counted ? yra::channelsOf(layout) : 0;
   info.color_space = code;
   if (isYuv420(layout)) info.uv_stride = static_cast<uint32_t>(places.plane[1].step);
   ALG_CHECK_STATUS(yra::fillAddresses(where, batch.mat, places, flag, picture));
+  if (batch.mat_num == 1) yra::coverStackedChroma(layout, *batch.mat[0]);
   *yra_img = picture;
   return 0;
 }

@@ -5,7 +5,7 @@
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
-#include "algutils/src/kepo/picture_planes.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/kepo/picture_planes.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "algutils/include/kepo_image.h"
 #include "algutils/src/kepo/image_planes.h"
-#include "algutils/src/kepo/picture_addresses.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_addresses.h"
 #include "algutils/src/kepo/plain_functions.h"
 
 namespace {
@@ -71,7 +71,7 @@ int KEPO_Image_Construct_ZqyraPicImg_Local(kepo_image_t image, zqyra_pic_tag *yr
   info.width = region.lr.x - region.ul.x + 1;
   info.height = region.lr.y - region.ul.y + 1;
   info.stride = static_cast<uint32_t>(places.plane[0].step);
-  info.channels = yra::channelsOf(space.layout);
+  if (space.picture & yra::kFromPicture) info.channels = yra::channelsOf(space.layout);  // others have no count
   info.color_space = space.code;
   if (space.picture & yra::kUvStride) info.uv_stride = static_cast<uint32_t>(places.plane[places.count > 1].step);
   moveTo(region.ul, space.layout, SyncMatrix::element_size(image->type()), places);

@@ -1,4 +1,4 @@
-#include "algutils/src/kepo/picture_addresses.h"
+#include "algutils/src/kepo/kepo_image_helper/picture_addresses.h"
 
 #include "algutils/include/kepo_image.h"
 
