@@ -2,69 +2,66 @@
 #include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entry.h"
 
-// In the entry point's name. The log shows the condition as it is written here.
-#define CHECK(condition) ALG_CHECK_AT(where, condition, #condition)
-
 namespace {
 
 using yra::Where;
 
 int checkFlags(Where where, const KEPO_Rect_t *rect, const CNNPreProcessParam *param,
                const zqyra_alg_utils_cnnpre_param_tag *ctrl) {
-  CHECK(ctrl->dst_rect_flag == 0 || ctrl->dst_rect_flag == 1 || ctrl->dst_rect_flag == 2);
+  ALG_CHECK_IN(where, ctrl->dst_rect_flag == 0 || ctrl->dst_rect_flag == 1 || ctrl->dst_rect_flag == 2);
   if (ctrl->dst_rect_flag == 0) {
-    CHECK(ctrl->dst_fill_flag == 0 || ctrl->dst_fill_flag == 2);
+    ALG_CHECK_IN(where, ctrl->dst_fill_flag == 0 || ctrl->dst_fill_flag == 2);
     return 0;
   }
-  CHECK(ctrl->dst_fill_flag == 0 || ctrl->dst_fill_flag == 1 || ctrl->dst_fill_flag == 2);
-  CHECK(rect != NULL);
+  ALG_CHECK_IN(where, ctrl->dst_fill_flag == 0 || ctrl->dst_fill_flag == 1 || ctrl->dst_fill_flag == 2);
+  ALG_CHECK_IN(where, rect != NULL);
   // A kept shape gives the place that the rectangles give, too.
   if (param->csc_param) {
-    CHECK(param->csc_param->is_fixed_scale == 0 && ctrl->dst_rect_flag != 0);
+    ALG_CHECK_IN(where, param->csc_param->is_fixed_scale == 0 && ctrl->dst_rect_flag != 0);
   } else {
-    CHECK(param->default_fixed_scale != 1);
+    ALG_CHECK_IN(where, param->default_fixed_scale != 1);
   }
   return 0;
 }
 
 int checkSources(Where where, const kepo_image_t *src_image, uint32_t src_num, const KEPO_Rect_t *src_rect) {
   for (uint32_t i = 0; i < src_num; ++i) {
-    CHECK(KEPO_Image_Is_Valid(src_image[i]));
-    CHECK(KEPO_Image_Type(src_image[i]) == KEPO_MATRIX_8U);
+    ALG_CHECK_IN(where, KEPO_Image_Is_Valid(src_image[i]));
+    ALG_CHECK_IN(where, KEPO_Image_Type(src_image[i]) == KEPO_MATRIX_8U);
     if (!src_rect) continue;
-    CHECK(src_rect[i].ul.x < src_rect[i].lr.x && src_rect[i].ul.y < src_rect[i].lr.y);
-    CHECK(src_rect[i].ul.x >= 0 && src_rect[i].lr.x < KEPO_Image_Width(src_image[i]));
-    CHECK(src_rect[i].ul.y >= 0 && src_rect[i].lr.y < KEPO_Image_Height(src_image[i]));
+    ALG_CHECK_IN(where, src_rect[i].ul.x < src_rect[i].lr.x && src_rect[i].ul.y < src_rect[i].lr.y);
+    ALG_CHECK_IN(where, src_rect[i].ul.x >= 0 && src_rect[i].lr.x < KEPO_Image_Width(src_image[i]));
+    ALG_CHECK_IN(where, src_rect[i].ul.y >= 0 && src_rect[i].lr.y < KEPO_Image_Height(src_image[i]));
   }
   return 0;
 }
 
 int checkMatrix(Where where, kepo_matrix_t dst, uint32_t src_num) {
-  CHECK(KEPO_Matrix_Is_Valid(dst));
-  CHECK(KEPO_Matrix_Ndims(dst) == 4 || KEPO_Matrix_Ndims(dst) == 5);
+  ALG_CHECK_IN(where, KEPO_Matrix_Is_Valid(dst));
+  ALG_CHECK_IN(where, KEPO_Matrix_Ndims(dst) == 4 || KEPO_Matrix_Ndims(dst) == 5);
   if (KEPO_Matrix_Ndims(dst) == 5) {
-    CHECK((src_num % KEPO_Matrix_Size(dst, 2)) == 0);
+    ALG_CHECK_IN(where, (src_num % KEPO_Matrix_Size(dst, 2)) == 0);
     ALG_CHECK_AT(where, int64_t{KEPO_Matrix_Size(dst, 0)} * KEPO_Matrix_Size(dst, 2) >= src_num,
                  "KEPO_Matrix_Size(dst, 0) * KEPO_Matrix_Size(dst, 2) >= (int)src_num");
   } else {
-    CHECK(KEPO_Matrix_Size(dst, 0) >= (int)src_num);
+    ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 0) >= (int)src_num);
   }
   return 0;
 }
 
 int checkMatrices(Where where, const kepo_matrix_t *mat_array, uint32_t dst_matrix_num, uint32_t src_num) {
-  CHECK(mat_array != NULL);
+  ALG_CHECK_IN(where, mat_array != NULL);
   for (uint32_t i = 0; i < dst_matrix_num; ++i) {
-    CHECK(KEPO_Matrix_Is_Valid(mat_array[i]));
-    CHECK(KEPO_Matrix_Ndims(mat_array[i]) == 4 || KEPO_Matrix_Ndims(mat_array[i]) == 5);
+    ALG_CHECK_IN(where, KEPO_Matrix_Is_Valid(mat_array[i]));
+    ALG_CHECK_IN(where, KEPO_Matrix_Ndims(mat_array[i]) == 4 || KEPO_Matrix_Ndims(mat_array[i]) == 5);
   }
-  for (uint32_t i = 0; i < dst_matrix_num; ++i) CHECK(KEPO_Matrix_Size(mat_array[i], 0) >= (int)src_num);
+  for (uint32_t i = 0; i < dst_matrix_num; ++i) ALG_CHECK_IN(where, KEPO_Matrix_Size(mat_array[i], 0) >= (int)src_num);
   return 0;
 }
 
 int checkRects(Where where, const KEPO_Rect_t *dst_rect, uint32_t src_num) {
   for (uint32_t i = 0; i < src_num; ++i) {
-    CHECK(dst_rect[i].ul.x < dst_rect[i].lr.x && dst_rect[i].ul.y < dst_rect[i].lr.y);
+    ALG_CHECK_IN(where, dst_rect[i].ul.x < dst_rect[i].lr.x && dst_rect[i].ul.y < dst_rect[i].lr.y);
   }
   return 0;
 }
@@ -72,23 +69,23 @@ int checkRects(Where where, const KEPO_Rect_t *dst_rect, uint32_t src_num) {
 // Planes in matrices of their own.
 int checkYuvPlanes(Where where, const kepo_matrix_t *mat_array, const zqyra_alg_utils_cnnpre_param_tag *ctrl) {
   for (uint32_t i = 0; i < ctrl->dst_matrix_num; ++i) {
-    CHECK(KEPO_Matrix_Size(mat_array[i], 1) == 1);
-    CHECK(KEPO_Matrix_Size(mat_array[i], 3) % 2 == 0);
+    ALG_CHECK_IN(where, KEPO_Matrix_Size(mat_array[i], 1) == 1);
+    ALG_CHECK_IN(where, KEPO_Matrix_Size(mat_array[i], 3) % 2 == 0);
   }
   if (ctrl->dst_cs == KEPO_YRA_COLORSPACE_YUV420) {
-    CHECK(ctrl->dst_matrix_num == 3);
+    ALG_CHECK_IN(where, ctrl->dst_matrix_num == 3);
   } else {
-    CHECK(ctrl->dst_matrix_num == 2);
+    ALG_CHECK_IN(where, ctrl->dst_matrix_num == 2);
   }
   return 0;
 }
 
 // The rows of chroma stand below those of luma.
 int checkYuvStack(Where where, kepo_matrix_t dst) {
-  CHECK(KEPO_Matrix_Size(dst, 1) == 1);
-  CHECK(KEPO_Matrix_Size(dst, 3) % 2 == 0);
+  ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 1) == 1);
+  ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 3) % 2 == 0);
   const int64_t dst_height15 = KEPO_Matrix_Size(dst, KEPO_Matrix_Ndims(dst) - 2), dst_height = dst_height15 * 2 / 3;
-  CHECK((dst_height * 3 / 2) == dst_height15 && dst_height % 2 == 0);
+  ALG_CHECK_IN(where, (dst_height * 3 / 2) == dst_height15 && dst_height % 2 == 0);
   return 0;
 }
 
@@ -98,24 +95,24 @@ int checkLayout(Where where, kepo_matrix_t dst, uint32_t dst_cs, uint32_t dst_ma
     case KEPO_YRA_COLORSPACE_YUV420:
     case KEPO_YRA_COLORSPACE_YUV420SP:
     case KEPO_YRA_COLORSPACE_YUV420SP_VU:
-      CHECK(KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
+      ALG_CHECK_IN(where, KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
       return 0;
     case KEPO_YRA_COLORSPACE_Y:
-      CHECK(KEPO_Matrix_Size(dst, 1) == 1);
-      CHECK(KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
+      ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 1) == 1);
+      ALG_CHECK_IN(where, KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
       return 0;
     case KEPO_YRA_COLORSPACE_RGB:
     case KEPO_YRA_COLORSPACE_BGR:
-      CHECK(KEPO_Matrix_Size(dst, 1) * KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 3);
+      ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 1) * KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 3);
       return 0;
     case KEPO_YRA_COLORSPACE_RGBP:
     case KEPO_YRA_COLORSPACE_BGRP:
-      CHECK(KEPO_Matrix_Size(dst, 1) >= 3);
-      CHECK(KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
+      ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 1) >= 3);
+      ALG_CHECK_IN(where, KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 1);
       return 0;
     case KEPO_YRA_COLORSPACE_RGBA:
     case KEPO_YRA_COLORSPACE_BGRA:
-      CHECK(KEPO_Matrix_Size(dst, 1) * KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 4);
+      ALG_CHECK_IN(where, KEPO_Matrix_Size(dst, 1) * KEPO_MATRIX_TYPE_CHANNEL(dst_mat_type) == 4);
       return 0;
     default:
       return 0;
@@ -124,37 +121,38 @@ int checkLayout(Where where, kepo_matrix_t dst, uint32_t dst_cs, uint32_t dst_ma
 
 int checkPlaces(Where where, const KEPO_Rect_t *dst_rect, uint32_t src_num, int dst_width, int dst_height) {
   for (uint32_t i = 0; i < src_num; ++i) {
-    CHECK(dst_rect[i].ul.x >= 0 && dst_rect[i].lr.x < dst_width);
-    CHECK(dst_rect[i].ul.y >= 0 && dst_rect[i].lr.y < dst_height);
+    ALG_CHECK_IN(where, dst_rect[i].ul.x >= 0 && dst_rect[i].lr.x < dst_width);
+    ALG_CHECK_IN(where, dst_rect[i].ul.y >= 0 && dst_rect[i].lr.y < dst_height);
   }
   return 0;
 }
 
 int checkElements(Where where, const CNNPreProcessParam *param, const zqyra_alg_utils_cnnpre_param_tag *ctrl,
                   uint32_t dst_mat_type) {
-  CHECK(param->size == sizeof(*param));
-  CHECK(param->dest_data_type != CNN_PREPROCESS_DEST_DEFAULT);
+  ALG_CHECK_IN(where, param->size == sizeof(*param));
+  ALG_CHECK_IN(where, param->dest_data_type != CNN_PREPROCESS_DEST_DEFAULT);
   switch (param->dest_data_type) {
     case CNN_PREPROCESS_DEST_8BIT:
-      CHECK((KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_8U ||
-             KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_8S));
+      ALG_CHECK_IN(where, (KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_8U ||
+                           KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_8S));
       return 0;
     case CNN_PREPROCESS_DEST_32F:
-      CHECK(KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_32F);
+      ALG_CHECK_IN(where, KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_32F);
       break;
     case CNN_PREPROCESS_DEST_32S_Q12:
-      CHECK(KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_32S && KEPO_MATRIX_TYPE_QVAL(dst_mat_type) == 12);
+      ALG_CHECK_IN(where,
+                   KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_32S && KEPO_MATRIX_TYPE_QVAL(dst_mat_type) == 12);
       break;
     case CNN_PREPROCESS_DEST_16F:
-      CHECK(KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_16F);
+      ALG_CHECK_IN(where, KEPO_MATRIX_TYPE_BASE(dst_mat_type) == KEPO_MATRIX_16F);
       break;
     default:
       return 0;
   }
-  CHECK(ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420 && ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP &&
-        ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP_VU);
-  if (param->mean_mode == 1 || param->mean_mode == 2) CHECK(param->mean != NULL);
-  if (param->norm_mode == 3 || param->norm_mode == 4) CHECK(param->normalize_value != NULL);
+  ALG_CHECK_IN(where, ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420 && ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP &&
+                          ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP_VU);
+  if (param->mean_mode == 1 || param->mean_mode == 2) ALG_CHECK_IN(where, param->mean != NULL);
+  if (param->norm_mode == 3 || param->norm_mode == 4) ALG_CHECK_IN(where, param->normalize_value != NULL);
   return 0;
 }
 
