@@ -161,6 +161,16 @@ struct zqyra_alg_utils_detr_config_tag {
 };
 static_assert(sizeof(zqyra_alg_utils_detr_config_tag) == 104);
 
+// The head of a row of the result, which may be longer. The box is in parts of the picture's region, 0 to 1.
+struct zqyra_alg_utils_detr_result_t {
+  float x, y;  // centre
+  float width, height;
+  float score;
+  int32_t class_id;
+  int32_t image;
+};
+static_assert(sizeof(zqyra_alg_utils_detr_result_t) == 28);
+
 // How the scores of the words of a phrase make the score of a class.
 enum : uint32_t {
   ZQYRA_ALG_UTILS_VL_SCORE_MEAN = 1,
@@ -171,6 +181,9 @@ enum : uint32_t {
   ZQYRA_ALG_UTILS_VL_SCORE_NONZERO = 6,
   ZQYRA_ALG_UTILS_VL_SCORE_POWER2 = 7,
 };
+
+// In the table of words: ends a phrase; at the begin of one, the phrases of the class.
+enum : int32_t { ZQYRA_ALG_UTILS_VL_TOKEN_END = -5555 };
 
 struct zqyra_alg_utils_vl_fusion_head_config_tag {
   uint32_t score_cvt_method;
@@ -203,6 +216,14 @@ struct zqyra_alg_utils_vl_fusion_head_result_t {
   uint32_t reserved[8];
 };
 static_assert(sizeof(zqyra_alg_utils_vl_fusion_head_result_t) == 64);
+
+// The head of a row of best entries. Behind it stand topNumber indices within the split, then as many values, falling.
+struct topn_result_row {
+  uint32_t batchIndex, splitIndex;
+  uint32_t topNumber;  // found
+  uint32_t capacity;   // asked for
+};
+static_assert(sizeof(topn_result_row) == 16);
 
 struct zqyra_alg_utils_roialign_param_tag {
   int32_t pooled_h, pooled_w;

@@ -40,4 +40,15 @@ int checkResultRows(yra::Where where, const Config *config, yra::ImageRange imag
   return 0;
 }
 
+inline int64_t bytesOfRow(kepo_matrix_t matrix) {
+  return int64_t{KEPO_Matrix_Cols(matrix)} * KEPO_Matrix_ElementSize(matrix);
+}
+
+// A result of two dimensions whose rows begin with so many bytes of 32-bit words.
+inline int checkRowSize(yra::Where where, kepo_matrix_t result, int64_t row_size) {
+  ALG_CHECK_IN(where, bytesOfRow(result) >= row_size);
+  ALG_CHECK_IN(where, KEPO_Matrix_Step(result) > 0 && KEPO_Matrix_Step(result) % 4 == 0);
+  return 0;
+}
+
 }  // namespace algutils

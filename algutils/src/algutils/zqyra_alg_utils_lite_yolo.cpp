@@ -101,7 +101,7 @@ int checkActiveClasses(Where where, const Config *config) {
   return 0;
 }
 
-int checkRowSize(Where where, const Config *config, kepo_matrix_t result) {
+int checkRowStep(Where where, const Config *config, kepo_matrix_t result) {
   const int64_t ownBytes = KEPO_Matrix_Step(result) - config->user_data_chn_num * int64_t{sizeof(float)};
   if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_Yolo_Poly) {
     ALG_CHECK_AT(where, ownBytes == sizeof(zqyra_alg_utils_yolopost_poly_result_t),
@@ -144,8 +144,8 @@ int ZQYRA_ALG_Utils_YoloPostProcess(void *handle, zqyra_alg_utils_yolopost_confi
   ALG_CHECK_STATUS(algutils::checkDetectionConfig(where, config, images));
   ALG_CHECK_STATUS(checkActiveClasses(where, config));
   ALG_CHECK_STATUS(algutils::checkResultRows(where, config, images, result));
-  ALG_CHECK_STATUS(checkRowSize(where, config, result));
-  KEPO_Matrix_SetActiveRange(result, 0, 0, 0);
+  ALG_CHECK_STATUS(checkRowStep(where, config, result));
+  yra::clearRows(result);
   return algutils::run(handle, &AlgUtilsPlatform::YoloPostProcess, config, layer_data, layer_bias, layer_num, numboxes,
                        result);
 }

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
@@ -14,6 +15,8 @@
 #include "tests/support/tensor.h"
 
 using Values = std::vector<double>;
+using Floats = std::vector<float>;
+using Ints = std::vector<int>;
 
 struct TensorFixture : testing::Test {
   static constexpr float kInfinity = std::numeric_limits<float>::infinity();
@@ -32,6 +35,43 @@ struct TensorFixture : testing::Test {
     return status == -2 ? condition : "status " + std::to_string(status);
   }
   bool logged(const std::string &text) { return log.take().find(text) != std::string::npos; }
+
+  // A part of the line in the log, and what makes a good call deserve it.
+  template <class Call>
+  struct Refusal {
+    const char *text;
+    std::function<void(Call &)> change;
+  };
+  // Where a result is given, the good call leaves rows in it, and each refusal none.
+  template <class Call>
+  void expectRefusals(const Call &good, int status, const std::vector<Refusal<Call>> &refusals,
+                      kepo_matrix_t Call::*result = nullptr) {
+    for (const auto &[text, change] : refusals) {
+      SCOPED_TRACE(text);
+      Call call = good;
+      ASSERT_EQ(call.run(), 0) << log.take();
+      change(call);
+      log.take();
+      EXPECT_EQ(call.run(), status);
+      EXPECT_PRED_FORMAT2(testing::IsSubstring, text, log.take());
+      int32_t start = 0, length = 0;
+      if (result) KEPO_Matrix_GetActiveRange(call.*result, 0, &start, &length);
+      EXPECT_EQ(length, 0);
+    }
+  }
+  // The first floats of a row.
+  static void expectRow(const Tensor &tensor, int row, const std::vector<float> &values) {
+    for (int i = 0; i < static_cast<int>(values.size()); ++i) {
+      EXPECT_NEAR(tensor.at({row, i}), values[i], 1e-5) << "row " << row << ", column " << i;
+    }
+  }
+  // Of the active rows.
+  template <class T = float>
+  static std::vector<T> column(const Tensor &tensor, int index) {
+    std::vector<T> values;
+    for (int row = 0; row < tensor.activeRows(); ++row) values.push_back(tensor.at<T>({row, index}));
+    return values;
+  }
 
   // 0, 1, 2 ... in the order of the indices, and again from 0 at the period.
   static void number(Tensor &tensor, int period = 1 << 24) {

@@ -1,5 +1,5 @@
 // What the entry point of YOLO networks hands on, what it refuses, and in which words.
-#include "tests/algutils/algutils/detection_fixture.h"
+#include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ struct Call {
   zqyra_alg_utils_yolopost_config_tag config{};
 };
 
-struct YoloEntry : DetectionTest {
+struct YoloEntry : TensorFixture {
   YoloEntry() {
     call.config.proc_type = ZQYRA_ALG_UTILS_YOLOPOST_YoloV5;
     call.config.coords = 4;
@@ -39,7 +39,7 @@ struct YoloEntry : DetectionTest {
 
   float numbers[2] = {0.5f, 0.5f};
   Tensor layer{{5, 11, 2, 2}}, result{{4, 19}};
-  Call call{handle_, {layer, layer}, result, numbers};
+  Call call{handle, {layer, layer}, result, numbers};
 };
 
 TEST_F(YoloEntry, HandsOnArraysOrMatrices) {
@@ -49,7 +49,7 @@ TEST_F(YoloEntry, HandsOnArraysOrMatrices) {
 
   const Tensor counts({2}, {1, 1}, KEPO_MATRIX_32S), halves({2}, {0.5f, 0.5f});
   call.passMatrices(counts, halves);
-  ASSERT_EQ(call.run(), 0);
+  expectNoAllocationOnceWarm([&] { return call.run(); });
   EXPECT_EQ(result.activeRows(), 1);
 }
 

@@ -44,11 +44,11 @@ int64_t yra::BestPlaces::find(float score) {
 }
 
 yra::ResultRows::ResultRows(kepo_matrix_t result) : result_(result) {
-  KEPO_Matrix_SetActiveRange(result_, 0, 0, 0);
+  clearRows(result_);
 }
 
 yra::ResultRows::~ResultRows() {
-  if (data_) KEPO_Matrix_SetActiveRange(result_, 0, 0, 0);
+  if (data_) clearRows(result_);
 }
 
 bool yra::ResultRows::open(int64_t rowSize, int64_t scoreOffset, int rowsOfGroup, int groups) {
@@ -89,8 +89,15 @@ void *yra::ResultRows::place(float score) {
   return place < 0 ? nullptr : data_ + (begin_ + place) * step_;
 }
 
+bool yra::isTensorOf(kepo_matrix_t matrix, uint32_t type) {
+  if (!KEPO_Matrix_Is_Valid(matrix) || KEPO_Matrix_Type(matrix) != type) return false;
+  const int32_t *const steps = KEPO_Matrix_Steps(matrix);
+  const int32_t size = KEPO_Matrix_ElementSize(matrix);
+  return std::all_of(steps, steps + KEPO_Matrix_Ndims(matrix), [size](int32_t step) { return step % size == 0; });
+}
+
 const float *yra::readFloats(kepo_matrix_t matrix, int64_t count) {
-  if (!KEPO_Matrix_Is_Valid(matrix) || KEPO_Matrix_Type(matrix) != KEPO_MATRIX_32F) return nullptr;
+  if (!isTensorOf(matrix, KEPO_MATRIX_32F)) return nullptr;
   const auto view = readView<float>(matrix);
   return view && elementsInARow(view) >= count ? view.data() : nullptr;
 }

@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "algutils/include/kepo_access.h"
+#include "algutils/include/kepo_matrix.h"
 
 namespace yra {
 
@@ -153,6 +154,10 @@ class BestPlaces {
   int64_t lowest_ = -1;  // -1: not known
 };
 
+inline void clearRows(kepo_matrix_t result) {
+  KEPO_Matrix_SetActiveRange(result, 0, 0, 0);
+}
+
 // The rows of a result matrix, which is empty until they are published.
 class ResultRows {
  public:
@@ -181,11 +186,27 @@ class ResultRows {
   BestPlaces places_;
 };
 
-// How many elements stand side by side from the first one on.
+// For results without groups: makes the first rows the active ones, and announces that they are written. When that is
+// refused, no row is active.
 template <class T>
-int64_t elementsInARow(const MatrixView<T> &view) {
+MatrixView<T> writeFirstRows(kepo_matrix_t result, int64_t rows) {
+  const bool fits = rows <= INT32_MAX && KEPO_Matrix_SetActiveRange(result, 0, 0, static_cast<int32_t>(rows)) == 0;
+  const auto view = fits ? writeView<T>(result) : MatrixView<T>();
+  if (!view) clearRows(result);
+  return view;
+}
+
+// A valid matrix of this type, whose steps are whole elements.
+bool isTensorOf(kepo_matrix_t matrix, uint32_t type);
+
+// How many elements stand side by side from the first one on, within the dimensions from the given one on.
+template <class T>
+int64_t elementsInARow(const MatrixView<T> &view, int outermost = 0, int64_t elementSize = sizeof(T)) {
   int64_t count = 1;
-  for (int d = view.ndims() - 1; d >= 0 && view.step(d) == count * int64_t{sizeof(T)}; --d) count *= view.size(d);
+  for (int d = view.ndims() - 1; d >= outermost; --d) {
+    if (view.size(d) > 1 && view.step(d) != count * elementSize) break;
+    count *= view.size(d);
+  }
   return count;
 }
 
