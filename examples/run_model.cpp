@@ -37,6 +37,7 @@ template <class Handle>
 using Owner = std::unique_ptr<std::remove_pointer_t<Handle>, int (*)(Handle)>;
 
 bool fail(const char *what, const char *name) {
+  fflush(stdout);  // the reason is in the log, and comes first
   fprintf(stderr, "run_model: %s %s\n", what, name);
   return false;
 }
