@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <cstring>
 #include <string>
 
 #include "graph/src/utils/File.h"
@@ -15,8 +16,9 @@ constexpr uint8_t saltOf(size_t i) {
   return static_cast<uint8_t>(i * 167 + 91);
 }
 
+// Outputs are opened only after this, so that a file can take its own place.
 bool readAll(FILE *file, std::string &content) {
-  const int64_t length = fileLength(file);
+  const int64_t length = file ? fileLength(file) : -1;
   if (length < 0) return false;
   content.resize(static_cast<size_t>(length));
   return fread(content.data(), 1, content.size(), file) == content.size();
@@ -43,7 +45,7 @@ std::string keyHeader(const std::string &name, const uint8_t (&key)[kModelKeySiz
 
 int64_t fileLength(FILE *file) {
   struct stat status;
-  return fstat(fileno(file), &status) == 0 ? status.st_size : -1;
+  return fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
 int32_t scrambleWithDerivedKey(const uint8_t *source, uint64_t source_size, const uint8_t *key, size_t key_size,
@@ -69,23 +71,23 @@ int32_t scrambleFile(const char *in_file, const char *key, size_t key_size, cons
     printf("file is NULL");
     return -1;
   }
-  const File fp = openFile(in_file, "rb");
-  File en_fp = openFile(out_file, "wb");
-  File header = openFile(header_file, "w");
-  if (!fp || !en_fp || !header) {
-    printf("open file error. fp:<%p> en_fp:<%p>\n", static_cast<void *>(fp.get()), static_cast<void *>(en_fp.get()));
-    return -1;
-  }
   std::string content;
+  const File fp = openFile(in_file, "rb");
+  const bool read = readAll(fp.get(), content);
   uint8_t derived[kModelKeySize];
-  if (fchmod(fileno(header.get()), S_IRUSR | S_IWUSR) != 0 || !readAll(fp.get(), content)) return -1;
   auto *const bytes = reinterpret_cast<uint8_t *>(content.data());
   if (scrambleWithDerivedKey(bytes, content.size(), reinterpret_cast<const uint8_t *>(key), key_size, bytes,
                              content.size(), derived, sizeof derived) != 0) {
     return -1;
   }
+  File header = read ? openFile(header_file, "w") : nullptr;
+  File en_fp = header ? openFile(out_file, "wb") : nullptr;
+  if (!en_fp || fchmod(fileno(header.get()), S_IRUSR | S_IWUSR) != 0) {
+    printf("open file error. fp:<%p> en_fp:<%p>\n", static_cast<void *>(fp.get()), static_cast<void *>(en_fp.get()));
+    return -1;
+  }
   if (writeAll(std::move(en_fp), content) != 0) return -1;
-  return writeAll(std::move(header), keyHeader(key, derived));
+  return writeAll(std::move(header), keyHeader(std::string(key, strnlen(key, key_size)), derived));
 }
 
 int32_t unscrambleFile(const char *in_en_file, const uint8_t *key, size_t key_size, const char *out_file) {
@@ -94,15 +96,18 @@ int32_t unscrambleFile(const char *in_en_file, const uint8_t *key, size_t key_si
     return -1;
   }
   printf("in_en_file:%s out_file:%s\n", in_en_file, out_file);
+  if (!key || key_size == 0) {
+    printf("param is null\n");
+    return -1;
+  }
+  std::string content;
   const File in_en_fp = openFile(in_en_file, "rb");
-  File out_fp = openFile(out_file, "wb");
-  if (!in_en_fp || !out_fp) {
+  File out_fp = readAll(in_en_fp.get(), content) ? openFile(out_file, "wb") : nullptr;
+  if (!out_fp) {
     printf("open file error. in_en_fp:<%p> out_fp:<%p>\n", static_cast<void *>(in_en_fp.get()),
            static_cast<void *>(out_fp.get()));
     return -1;
   }
-  std::string content;
-  if (!readAll(in_en_fp.get(), content)) return -1;
   auto *const bytes = reinterpret_cast<uint8_t *>(content.data());
   grv_model_xor(bytes, content.size(), key, key_size, bytes, content.size(), 0);
   return writeAll(std::move(out_fp), content);

@@ -84,6 +84,12 @@ TEST(Scramble, Files) {
   ASSERT_EQ(unscrambleFile(out.c_str(), key.data(), key.size(), back.c_str()), 0);
   EXPECT_EQ(content(back), content(in));
 
+  // Refusals leave the output as it was, and a file can take its own place.
   EXPECT_EQ(unscrambleFile("/nowhere", key.data(), key.size(), back.c_str()), -1);
-  EXPECT_EQ(scrambleFile(in.c_str(), "", 0, out.c_str(), header.c_str()), -1);
+  EXPECT_EQ(unscrambleFile(out.c_str(), key.data(), 0, back.c_str()), -1);
+  EXPECT_EQ(scrambleFile(in.c_str(), "", 0, back.c_str(), header.c_str()), -1);
+  EXPECT_EQ(scrambleFile(back.c_str(), "mykey", 5, back.c_str(), header.c_str()), 0);
+  EXPECT_EQ(content(back), content(out));
+  EXPECT_EQ(unscrambleFile(back.c_str(), key.data(), key.size(), back.c_str()), 0);
+  EXPECT_EQ(content(back), content(in));
 }
