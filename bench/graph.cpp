@@ -56,7 +56,7 @@ void readSumAndXor(const std::string &path, std::string &bytes, void *utils) {
   require(fread(bytes.data(), 1, bytes.size(), openFile(path, "rb").get()) == bytes.size(), "reading");
   uint32_t crc = 0;
   ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.data(), bytes.size(), &crc);
-  ModelKey(kKey.c_str()).apply(reinterpret_cast<uint8_t *>(bytes.data()), bytes.size(), 0);
+  ModelKey(kKey.c_str()).grv_model_decrypt(reinterpret_cast<uint8_t *>(bytes.data()), bytes.size(), 0);
   ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.data(), bytes.size(), &crc);
 }
 

@@ -122,7 +122,7 @@ bool sealModel(std::string &container, const std::string &key) {
   headerOf(container).crc_or = headerOf(container).crc_en = 0;
   if (!sumUp(container, parts, crc_or)) return false;
   constexpr size_t body = sizeof(model_header_t);
-  model_key.apply(container.data() + body, container.size() - body, body);
+  model_key.grv_model_decrypt(container.data() + body, container.size() - body, body);
   if (!sumUp(container, parts, crc_en)) return false;
   headerOf(container).crc_or = crc_or;
   headerOf(container).crc_en = crc_en;

@@ -2,6 +2,8 @@
 
 #include "graph/src/base/ModelContainer.h"
 
+#include <sys/stat.h>
+
 #include <cstring>
 
 namespace KEPO::GRV {
@@ -12,16 +14,18 @@ using ull = unsigned long long;
 
 int32_t ModelSource::openFile(const char *path) {
   if (path) file_ = KEPO::GRV::openFile(path, "rb");
-  if (!file_) {
+  struct stat status;
+  if (!file_ || fstat(fileno(file_.get()), &status) != 0 || S_ISDIR(status.st_mode)) {
     ALG_LOG_ERR("open model file fail : %s\n", path ? path : "");
     return -1;
   }
   setvbuf(file_.get(), nullptr, _IONBF, 0);  // what is read goes straight to its place
-  if (fseeko(file_.get(), 0, SEEK_END) != 0) {
+  const off_t end = fseeko(file_.get(), 0, SEEK_END) == 0 ? ftello(file_.get()) : -1;
+  if (end < 0) {
     ALG_LOG_ERR("fseek end failed\n");
     return -1;
   }
-  size_ = static_cast<uint64_t>(ftello(file_.get()));
+  size_ = static_cast<uint64_t>(end);
   return 0;
 }
 
@@ -30,18 +34,23 @@ void ModelSource::openMemory(const void *memory, uint64_t size) {
   size_ = size;
 }
 
-int32_t ModelSource::read(uint64_t offset, uint64_t count, void *buffer) {
-  if (!file_ && !memory_) {
-    ALG_LOG_ERR("input file handle is NULL  and  mem is NULL\n");
+int32_t ModelSource::checkRange(uint64_t offset, uint64_t count) const {
+  GRV_CHECK_TEXT(size_ > 0, "file size is illegal");
+  if (holds(offset, count)) return 0;
+  ALG_LOG_ERR(
+      "offset(%llu) + size(%llu) is over than file size(%lld), suggestion:1.you can try to check whether the key "
+      "file is right!2.check whether has bound violation problems\n",
+      ull{offset}, ull{count}, static_cast<long long>(size_));
+  return -1;
+}
+
+int32_t ModelSource::readFileSize(uint64_t offset, uint64_t count, void *buffer) {
+  GRV_CHECK_TEXT(file_ || memory_, "input file handle is NULL  and  mem is NULL");
+  if (!buffer) {
+    ALG_LOG_ERR("input pBuffer is NULL with offset %llu\n", ull{offset});
     return -1;
   }
-  if (!holds(offset, count)) {
-    ALG_LOG_ERR(
-        "offset(%llu) + size(%llu) is over than file size(%lld), suggestion:1.you can try to check whether the key "
-        "file is right!2.check whether has bound violation problems\n",
-        ull{offset}, ull{count}, static_cast<long long>(size_));
-    return -1;
-  }
+  if (checkRange(offset, count) != 0) return -1;
   if (!file_) {
     memcpy(buffer, memory_ + offset, count);
     return 0;

@@ -77,7 +77,9 @@ class ModelSource {
   uint64_t size() const { return size_; }
   // Whether so many bytes stand at this offset.
   bool holds(uint64_t offset, uint64_t count) const { return count <= size_ && offset <= size_ - count; }
-  int32_t read(uint64_t offset, uint64_t count, void *buffer);
+  // The same as a status. Ask before memory is taken for them.
+  int32_t checkRange(uint64_t offset, uint64_t count) const;
+  int32_t readFileSize(uint64_t offset, uint64_t count, void *buffer);
 
  private:
   File file_;

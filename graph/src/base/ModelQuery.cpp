@@ -19,19 +19,50 @@ namespace KEPO::GRV {
 
 namespace {
 
-// A kind of section, as the log calls it and its file.
-struct SectionKind {
-  uint32_t type;
-  const char *name;
-  const char *file;
-};
-constexpr SectionKind kVersion = {MODEL_SECT_VERSION, "version", "Version"};
-constexpr SectionKind kNodes = {MODEL_SECT_NET_CONFIG, "node", "node"};
+// The header of a model file, and single sections of it.
+class ModelFile {
+ public:
+  int32_t open(const char *path) {
+    if (source_.openFile(path) != 0) return -1;
+    GRV_CHECK_TEXT(source_.size() > 0, "file size is null");
+    GRV_CHECK_TEXT(source_.readFileSize(0, sizeof header_, &header_) == 0, "fread head size error. ");
+    GRV_CHECK_TEXT(check_model_header(header_) == 0, "model header check failed");
+    return 0;
+  }
 
-int32_t parseSection(ModelSource &source, const model_sect_desc_t &section, const char *key, const SectionKind &kind,
-                     rapidjson::Document &document) {
+  // These parse the first section of their kind.
+  int32_t parseVersion(const char *key, rapidjson::Document &version);
+  int32_t parseJsonPtr(const char *key, rapidjson::Document &nodes);
+
+ private:
+  // A kind of section, as the log calls it and its file.
+  struct Kind {
+    uint32_t type;
+    const char *name;
+    const char *file;
+  };
+  static constexpr Kind kVersion = {MODEL_SECT_VERSION, "version", "Version"};
+  static constexpr Kind kNodes = {MODEL_SECT_NET_CONFIG, "node", "node"};
+
+  int find(const Kind &kind) const;  // the descriptor's index, or -1
+  int32_t parse(const model_sect_desc_t &section, const char *key, const Kind &kind, rapidjson::Document &document);
+
+  ModelSource source_;
+  model_header_t header_;
+};
+
+int ModelFile::find(const Kind &kind) const {
+  for (uint32_t i = 0; i < header_.num_sects; ++i) {
+    if (header_.sect_descs[i].type == kind.type) return static_cast<int>(i);
+  }
+  ALG_LOG_ERR("can't find %s desc, maybe the model file is destroyed\n", kind.name);
+  return -1;
+}
+
+int32_t ModelFile::parse(const model_sect_desc_t &section, const char *key, const Kind &kind,
+                         rapidjson::Document &document) {
   const auto size = static_cast<uint64_t>(section.size);
-  const uint64_t there = source.size() - std::min(section.offset(), source.size());
+  const uint64_t there = source_.size() - std::min(section.offset(), source_.size());
   if (size > there) {
     ALG_LOG_ERR("fread %s section size error. need:%lld, actual:%lld\n", kind.name, static_cast<long long>(size),
                 static_cast<long long>(there));
@@ -47,45 +78,50 @@ int32_t parseSection(ModelSource &source, const model_sect_desc_t &section, cons
     ALG_LOG_ERR("malloc %s section memory fail\n", kind.name);
     return -1;
   }
-  if (source.read(section.offset(), size, text.get()) != 0) return -1;
-  model_key.apply(text.get(), size, section.offset());
+  if (source_.readFileSize(section.offset(), size, text.get()) != 0) return -1;
+  model_key.grv_model_decrypt(text.get(), size, section.offset());
   const int32_t error = parseJson(text.get(), size, document);
-  if (error != 0) ALG_LOG_ERR("in Model %s.json Parser error : %d\n", kind.file, error);
-  return error == 0 ? 0 : -1;
+  const bool parsed = error == 0 && (kind.type != MODEL_SECT_NET_CONFIG || document.IsArray());
+  if (!parsed) ALG_LOG_ERR("in Model %s.json Parser error : %d\n", kind.file, error);
+  return parsed ? 0 : -1;
 }
 
-int32_t read(const char *model_file, const char *key, const SectionKind &kind, rapidjson::Document &document) {
-  ModelSource source;
-  model_header_t header;
-  if (source.openFile(model_file) != 0) return -1;
-  if (source.read(0, sizeof header, &header) != 0) {
-    ALG_LOG_ERR("fread head size error. \n");
+// The version can be had of a file that is cut short behind it.
+int32_t ModelFile::parseVersion(const char *key, rapidjson::Document &version) {
+  constexpr long long kMaxSize = 1 << 30;
+  if (header_.num_sects == 0) {
+    ALG_LOG_ERR("pHeader->num_sects:%d <= 0 || > %d\n", 0, 100);
     return -1;
   }
-  if (check_model_header(header) != 0 || header.totalSize() > source.size()) {
-    ALG_LOG_ERR("model header check failed\n");
-    return -1;
-  }
-  const model_sect_desc_t *const begin = header.sect_descs;
-  const model_sect_desc_t *const end = begin + header.num_sects;
-  const model_sect_desc_t *const section =
-      std::find_if(begin, end, [&](const model_sect_desc_t &each) { return each.type == kind.type; });
-  if (section != end) return parseSection(source, *section, key, kind, document);
-  ALG_LOG_ERR("can't find %s desc, maybe the model file is destroyed\n", kind.name);
+  const int i = find(kVersion);
+  if (i < 0) return -1;
+  const model_sect_desc_t &section = header_.sect_descs[i];
+  if (section.size <= kMaxSize) return parse(section, key, kVersion, version);
+  ALG_LOG_ERR("pHeader->sect_descs[%d].size:%d <= 0 || > %lld\n", i, section.size, kMaxSize);
+  return -1;
+}
+
+int32_t ModelFile::parseJsonPtr(const char *key, rapidjson::Document &nodes) {
+  GRV_CHECK_TEXT(header_.totalSize() <= source_.size(), "model header check failed");
+  const int i = find(kNodes);
+  if (i < 0) return -1;
+  const model_sect_desc_t &section = header_.sect_descs[i];
+  if (source_.holds(0, section.size)) return parse(section, key, kNodes, nodes);
+  ALG_LOG_ERR("error !!! pHeader sect_descs[%d].size:%lld <= 0\n", i, static_cast<long long>(section.size));
   return -1;
 }
 
 // The first node that fits; null when there is none.
 template <class Fits>
 const rapidjson::Value *findNode(const rapidjson::Document &nodes, Fits fits) {
-  for (rapidjson::SizeType i = 0; nodes.IsArray() && i < nodes.Size(); ++i) {
+  for (rapidjson::SizeType i = 0; i < nodes.Size(); ++i) {
     std::string name;
     std::string type;
     if (UtilsFunc().get_value(nodes[i], "name", name) != KEPO_GRV_SOK) {
       ALG_LOG_ERR("in Model Cofig.json have no name, node id:%d\n", i);
     } else if (UtilsFunc().get_value(nodes[i], "type", type) != KEPO_GRV_SOK) {
       ALG_LOG_ERR("in Model Config.json have no type, node id:%d\n", i);
-    } else if (fits(name, findNodeType(type))) {
+    } else if (fits(name, type)) {
       return &nodes[i];
     }
   }
@@ -113,11 +149,9 @@ class JsonWriter : public rapidjson::Writer<rapidjson::StringBuffer> {
   int depth_ = 0;
 };
 
-}  // namespace
-
-int32_t getModelAlgVersion(const char *model_file, const char *key, char *buffer, uint32_t len) {
+int32_t getAlgVersion(ModelFile &file, const char *key, char *buffer, uint32_t len) {
   rapidjson::Document document;
-  if (read(model_file, key, kVersion, document) != 0) return -1;
+  if (file.parseVersion(key, document) != 0) return -1;
   std::string version;
   if (UtilsFunc().get_value(document, "version_alg", version) != KEPO_GRV_SOK) {
     ALG_LOG_ERR("Warror: Have no 'version_alg' key \n");
@@ -129,34 +163,31 @@ int32_t getModelAlgVersion(const char *model_file, const char *key, char *buffer
   return -1;
 }
 
-int32_t getModelNodeValue(const char *model_file, const char *key, const char *node_name, const char *value_key,
-                          node_value_t *value) {
+int32_t getNodeValue(ModelFile &file, const char *key, const char *node_name, const char *value_key,
+                     node_value_t *value) {
   rapidjson::Document nodes;
-  if (read(model_file, key, kNodes, nodes) != 0) return -1;
+  if (file.parseJsonPtr(key, nodes) != 0) return -1;
   const rapidjson::Value *const node =
-      findNode(nodes, [&](const std::string &name, NodeType) { return name == node_name; });
+      findNode(nodes, [&](const std::string &name, const std::string &) { return name == node_name; });
   if (!node) return 0;
-  CConstantsNodeDef node_def(*node);
-  if (node_def.m_error_code < 0) {
-    ALG_LOG_ERR("creat NodeDef fail m_error_code:%d", node_def.m_error_code);
-    return -1;
-  }
-  if (node_def.m_type != NodeTypeConstants) {
+  if (convertStringToNodeType((*node)["type"].GetString()) != NodeTypeConstants) {
     printf("unsupport get this node value. now only support Constants node.\n");
     return 0;
   }
+  CConstantsNodeDef node_def(*node);  // needs no more than the name and the type
   if (const int32_t status = node_def.get_nodedef_value(value_key, value)) return status;
   node_def.handOverValues();
   copyStrings(value);
   return 0;
 }
 
-int32_t getModelNodeJsonStr(const char *model_file, const char *key, const char *node_name, const char *pointer,
-                            char *buffer, uint32_t len) {
+int32_t getNodeJsonStr(ModelFile &file, const char *key, const char *node_name, const char *pointer, char *buffer,
+                       uint32_t len) {
   rapidjson::Document nodes;
-  if (read(model_file, key, kNodes, nodes) != 0) return -1;
-  const rapidjson::Value *const node = findNode(
-      nodes, [&](const std::string &name, NodeType type) { return type == NodeTypeConstants && name == node_name; });
+  if (file.parseJsonPtr(key, nodes) != 0) return -1;
+  const rapidjson::Value *const node = findNode(nodes, [&](const std::string &name, const std::string &type) {
+    return findNodeType(type) == NodeTypeConstants && name == node_name;
+  });
   if (!node) return -1;
   const rapidjson::Value none;
   const auto param = node->FindMember("param");
@@ -169,6 +200,31 @@ int32_t getModelNodeJsonStr(const char *model_file, const char *key, const char 
   JsonWriter writer(text);
   if (!value || !value->Accept(writer)) return -1;
   return copyText(text.GetString(), text.GetSize(), buffer, len);
+}
+
+// Opens the file for one question, and lets no exception out.
+template <class Query, class... Arguments>
+int32_t ask(const char *model_file, Query query, Arguments... arguments) {
+  return guarded([&] {
+    ModelFile file;
+    return file.open(model_file) == 0 ? query(file, arguments...) : -1;
+  });
+}
+
+}  // namespace
+
+int32_t getModelAlgVersion(const char *model_file, const char *key, char *buffer, uint32_t len) {
+  return ask(model_file, getAlgVersion, key, buffer, len);
+}
+
+int32_t getModelNodeValue(const char *model_file, const char *key, const char *node_name, const char *value_key,
+                          node_value_t *value) {
+  return ask(model_file, getNodeValue, key, node_name, value_key, value);
+}
+
+int32_t getModelNodeJsonStr(const char *model_file, const char *key, const char *node_name, const char *pointer,
+                            char *buffer, uint32_t len) {
+  return ask(model_file, getNodeJsonStr, key, node_name, pointer, buffer, len);
 }
 
 }  // namespace KEPO::GRV

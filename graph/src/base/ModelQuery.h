@@ -7,7 +7,7 @@
 
 namespace KEPO::GRV {
 
-// These return 0, or -1 with the reason in the log.
+// These return 0, or -1 with the reason in the log, and throw nothing.
 
 int32_t getModelAlgVersion(const char *model_file, const char *key, char *buffer, uint32_t len);
 

@@ -28,8 +28,8 @@ class ModelKey {
 
   bool complete() const { return complete_; }
 
-  // Scrambles or descrambles in place what stands at this offset of the file.
-  void apply(void *data, uint64_t size, uint64_t offset) const {
+  // Descrambles in place what stands at this offset of the file. The same step scrambles.
+  void grv_model_decrypt(void *data, uint64_t size, uint64_t offset) const {
     auto *const bytes = static_cast<uint8_t *>(data);
     grv_model_xor(bytes, size, bytes_, sizeof bytes_, bytes, size, static_cast<int64_t>(offset));
   }

@@ -17,7 +17,21 @@
 
 namespace KEPO::GRV {
 
+namespace {
+
 using ull = unsigned long long;
+
+// One that is too large must not come out as a small one.
+int versionNumber(const std::string &text) {
+  return static_cast<int>(std::clamp<long long>(strtoll(text.c_str(), nullptr, 10), INT32_MIN, INT32_MAX));
+}
+
+int32_t notRead(uint64_t offset, uint64_t size) {
+  ALG_LOG_ERR("read file 0x%llx bytes from offset(0x%llx) failed\n", ull{size}, ull{offset});
+  return -1;
+}
+
+}  // namespace
 
 CnnBlob alloc_mem_cnn(zqyra_utils_mem_hndl_s *memory, uint64_t length) {
   const uint64_t size = length + sizeof(grv_mem_extend_head_s);
@@ -38,13 +52,12 @@ CnnBlob alloc_mem_cnn(zqyra_utils_mem_hndl_s *memory, uint64_t length) {
   return CnnBlob(reinterpret_cast<uint8_t *>(head + 1), {memory});
 }
 
-void CnnBlobFree::operator()(uint8_t *data) const {
+int32_t free_mem_cnn(zqyra_utils_mem_hndl_s *memory, uint8_t *data) {
+  GRV_CHECK_TEXT(data, "free cnn addr is NULL");
   const auto *const head = reinterpret_cast<grv_mem_extend_head_s *>(data) - 1;
-  if (head->guard != GRV_MEM_EXTEND_GUARD) {
-    ALG_LOG_ERR("free cnn addr is polluted\n");
-    return;
-  }
-  ZQYRA_SDK_Utils_Mem_FreeExt(memory, reinterpret_cast<void *>(head->virt), head->phys, ZQYRA_SDK_MEMORY_TYPE_HW_HOST);
+  GRV_CHECK_TEXT(head->guard == GRV_MEM_EXTEND_GUARD, "free cnn addr is polluted");
+  return ZQYRA_SDK_Utils_Mem_FreeExt(memory, reinterpret_cast<void *>(head->virt), head->phys,
+                                     ZQYRA_SDK_MEMORY_TYPE_HW_HOST);
 }
 
 int32_t check_cfg_version(const std::string &version) {
@@ -55,8 +68,8 @@ int32_t check_cfg_version(const std::string &version) {
     ALG_LOG_ERR("cfg version format error. must major.minor.patch \n");
     return -1;
   }
-  const int major = atoi(parts[0].c_str());
-  const int minor = atoi(parts[1].c_str());
+  const int major = versionNumber(parts[0]);
+  const int minor = versionNumber(parts[1]);
   if (major != kMajor) {
     ALG_LOG_ERR("Error: cfg major not match. in model cfg major : %d, in grv major : %d\n", major, kMajor);
     return -1;
@@ -80,8 +93,8 @@ class ZQModelParser::Loader {
 
   int32_t open(const char *model_file, const void *mem, uint64_t len);
   int32_t readHeader();
-  // Parts may overlap, but together they are no longer than the file. Asked before memory is taken for one.
-  int32_t checkLength(uint64_t size) const { return size <= source.size() - length_ ? 0 : refuse(); }
+  // Before memory is taken for a part. Parts may overlap, but together they are no longer than the file.
+  int32_t admitPart(uint64_t offset, uint64_t size);
   int32_t readPart(uint64_t offset, uint64_t size, void *buffer);
   int32_t checkSums() const { return crc_or_ == header.crc_or && crc_en_ == header.crc_en ? 0 : refuse(); }
 
@@ -136,11 +149,15 @@ int32_t ZQModelParser::Loader::open(const char *model_file, const void *mem, uin
 }
 
 int32_t ZQModelParser::Loader::readHeader() {
-  if (source.read(0, sizeof header, &header) != 0) {
+  if (source.readFileSize(0, sizeof header, &header) != 0) {
     ALG_LOG_ERR("read head failed\n");
     return -1;
   }
-  if (check_model_header(header) != 0 || header.totalSize() > source.size()) return -1;
+  if (check_model_header(header) != 0) return -1;
+  if (header.totalSize() > source.size()) {
+    ALG_LOG_ERR("model total size:0x%llx is over than file size(%llu)\n", ull{header.totalSize()}, ull{source.size()});
+    return -1;
+  }
   model_header_t summed = header;
   summed.crc_en = 0;
   summed.crc_or = 0;
@@ -152,20 +169,22 @@ int32_t ZQModelParser::Loader::readHeader() {
   return -1;
 }
 
+int32_t ZQModelParser::Loader::admitPart(uint64_t offset, uint64_t size) {
+  if (source.checkRange(offset, size) != 0) return notRead(offset, size);
+  length_ += size;
+  return length_ <= source.size() ? 0 : refuse();
+}
+
 int32_t ZQModelParser::Loader::readPart(uint64_t offset, uint64_t size, void *buffer) {
   constexpr uint64_t kBlock = 128 * 1024;  // still in the cache when it is summed up again
   for (uint64_t done = 0; done < size; done += kBlock) {
     uint8_t *const block = static_cast<uint8_t *>(buffer) + done;
     const uint64_t count = std::min(kBlock, size - done);
-    if (source.read(offset + done, count, block) != 0) {
-      ALG_LOG_ERR("read file 0x%llx bytes from offset(0x%llx) failed\n", ull{size}, ull{offset});
-      return -1;
-    }
+    if (source.readFileSize(offset + done, count, block) != 0) return notRead(offset, size);
     if (sumUp(block, count, crc_en_) != 0) return -1;
-    key_.apply(block, count, offset + done);
+    key_.grv_model_decrypt(block, count, offset + done);
     if (sumUp(block, count, crc_or_) != 0) return -1;
   }
-  length_ += size;
   return 0;
 }
 
@@ -195,7 +214,7 @@ int32_t ZQModelParser::destroy() {
 }
 
 int32_t ZQModelParser::releaseCnn() {
-  if (m_cnn_sections.empty()) ALG_LOG_WARN("GRV Model parser already have been released\n");
+  if (m_networks.empty()) ALG_LOG_WARN("GRV Model parser already have been released\n");
   m_cnn_sections.clear();
   return 0;
 }
@@ -217,7 +236,7 @@ int32_t ZQModelParser::loadSection(Loader &loader, const model_sect_desc_t &sect
     ALG_LOG_INFO("have ext message\n");
     return 0;
   }
-  if (loader.checkLength(size) != 0) return -1;
+  if (loader.admitPart(section.offset(), size) != 0) return -1;
   switch (section.type) {
     case MODEL_SECT_CNN: {
       model_cnn_desc_t descriptor;
@@ -233,7 +252,7 @@ int32_t ZQModelParser::loadSection(Loader &loader, const model_sect_desc_t &sect
       Text text{yra::heapArray<char>(size), size};
       if (!text.text) {
         ALG_LOG_ERR("alloc bytes(%llu) failed\n", ull{size});
-        return -1;
+        return notRead(section.offset(), size);
       }
       if (loader.readPart(section.offset(), size, text.text.get()) != 0) return -1;
       auto &sections = section.type == MODEL_SECT_VERSION ? m_version_sections : m_net_config_sections;
@@ -255,9 +274,10 @@ int32_t ZQModelParser::loadNetwork(Loader &loader, const model_cnn_desc_t &descr
         ull{size}, ull{offset}, ull{size}, ull{loader.source.size()});
     return -1;
   }
-  if (loader.checkLength(size) != 0) return -1;
+  if (loader.admitPart(offset, size) != 0) return -1;
   CnnBlob blob = alloc_mem_cnn(loader.memory, size);
-  if (!blob || loader.readPart(offset, size, blob.get()) != 0) return -1;
+  if (!blob) return notRead(offset, size);
+  if (loader.readPart(offset, size, blob.get()) != 0) return -1;
   const std::string name(descriptor.name, strnlen(descriptor.name, sizeof descriptor.name));
   m_cnn_sections.push_back({name, blob.get(), size});
   m_networks.push_back(std::move(blob));
@@ -296,22 +316,22 @@ int32_t ZQModelParser::parse(NodeDefs &node_defs, const RegisterMap &registered)
 
 int32_t ZQModelParser::dumpSections() const {
   const std::string folder = get_env_dump_path() + "/";
-  const std::pair<const char *, const std::vector<Text> &> texts[] = {{"model_version.json", m_version_sections},
-                                                                      {"net_config.json", m_net_config_sections}};
-  for (const auto &[name, sections] : texts) {
-    for (const Text &section : sections) {
-      if (writeFile(folder + name, section.text.get(), section.size - 1) == 0) continue;
-      ALG_LOG_ERR("open file fail\n");
-      return -1;
-    }
-  }
-  for (const CnnSection &network : m_cnn_sections) {
+  const auto writeTexts = [&](const char *name, const std::vector<Text> &sections) {
+    return std::all_of(sections.begin(), sections.end(), [&](const Text &section) {
+      return writeFile(folder + name, section.text.get(), section.size - 1) == 0;
+    });
+  };
+  const auto writeNetwork = [&](const CnnSection &network) {
     const std::string name = "model_" + fileNamePart(network.name) + "_" + std::to_string(network.size) + ".bin";
-    if (writeFile(folder + name, network.data, network.size) == 0) continue;
-    printf("open file fail\n");
-    return -1;
+    return writeFile(folder + name, network.data, network.size) == 0;
+  };
+  GRV_CHECK_TEXT(writeTexts("model_version.json", m_version_sections), "open file fail");
+  if (writeTexts("net_config.json", m_net_config_sections) &&
+      std::all_of(m_cnn_sections.begin(), m_cnn_sections.end(), writeNetwork)) {
+    return 0;
   }
-  return 0;
+  printf("open file fail\n");
+  return -1;
 }
 
 int32_t ZQModelParser::parseVersion(const Text &section) {

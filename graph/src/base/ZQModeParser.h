@@ -17,10 +17,13 @@ struct zqyra_utils_mem_hndl_s;
 
 namespace KEPO::GRV {
 
+// Only for what alloc_mem_cnn gave; a block whose head was overwritten stays taken.
+int32_t free_mem_cnn(zqyra_utils_mem_hndl_s *memory, uint8_t *data);
+
 // A network in platform memory, where the NPU runs it. In front of the data stands a grv_mem_extend_head_s.
 struct CnnBlobFree {
   zqyra_utils_mem_hndl_s *memory;
-  void operator()(uint8_t *data) const;
+  void operator()(uint8_t *data) const { free_mem_cnn(memory, data); }
 };
 using CnnBlob = std::unique_ptr<uint8_t, CnnBlobFree>;
 

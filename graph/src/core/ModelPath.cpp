@@ -49,17 +49,19 @@ void printPlatforms(const Engines &engines) {
   }
 }
 
-int32_t writePath(const char *model_dir, const char *alg_name, char *model_path, uint32_t len,
+int32_t writePath(yra::Where where, const char *model_dir, const char *alg_name, char *model_path, uint32_t len,
                   const kepo_grv_platform_config_t &config) {
   const Engines engines;
   if ((config.platform_type == 0 || config.platform_type == 1) && engines.count != 1) {
-    ALG_LOG_ERR("For platform none type(x86 windows/linux), one engine should be used simultaneously, please check!\n");
+    ALG_LOG_ERR_AT(
+        where, "For platform none type(x86 windows/linux), one engine should be used simultaneously, please check!\n");
     return -1;
   }
   const int32_t type = config.platform_type == 10 ? 9 : config.platform_type;
   const Platform *const platform = findPlatform(type, engines);
   if (!platform) {
-    ALG_LOG_ERR(
+    ALG_LOG_ERR_AT(
+        where,
         "platform %d is not supported, PLATFORM_TYPE:%d, engine_number:%d, array_size:%d, please update grv lib\n!\n",
         type, PLATFORM_TYPE, engines.count, static_cast<int>(std::size(kPlatforms)));
     printPlatforms(engines);
@@ -72,7 +74,7 @@ int32_t writePath(const char *model_dir, const char *alg_name, char *model_path,
   model_path[len - 1] = 0;
   const int64_t needed = int64_t{length} + 2;
   if (length >= 0 && needed <= len) return KEPO_GRV_SOK;
-  ALG_LOG_ERR("model_path need %d bytes while len(%d) is too short\n!\n", static_cast<int>(needed), len);
+  ALG_LOG_ERR_AT(where, "model_path need %d bytes while len(%d) is too short\n!\n", static_cast<int>(needed), len);
   return -1;
 }
 
@@ -85,5 +87,6 @@ int32_t KEPO_GRV_Utils_GetModelPath(const char *model_dir, const char *alg_name,
   GRV_CHECK_NOT_NULL(model_path);
   GRV_CHECK_NOT_NULL(pplatform_config);
   GRV_CHECK(len > 0);
-  return KEPO::GRV::guarded([&] { return writePath(model_dir, alg_name, model_path, len, *pplatform_config); });
+  const yra::Where where = YRA_HERE;
+  return KEPO::GRV::guarded([&] { return writePath(where, model_dir, alg_name, model_path, len, *pplatform_config); });
 }

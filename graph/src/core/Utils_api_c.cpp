@@ -27,7 +27,7 @@ int32_t KEPO_GRV_Utils_GetAlgVersion(const char *model_file, const char *key, ch
     return -1;
   }
   version[0] = 0;
-  const int32_t status = guarded([&] { return KEPO::GRV::getModelAlgVersion(model_file, key, version, len); });
+  const int32_t status = KEPO::GRV::getModelAlgVersion(model_file, key, version, len);
   if (status != 0) ALG_LOG_ERR("get the version of %s failed\n", model_file ? model_file : "");
   return status;
 }
@@ -40,8 +40,7 @@ int32_t KEPO_GRV_Utils_GetNodeValue(const char *model_file, const char *key, con
     return -1;
   }
   *value = {};
-  const int32_t status =
-      guarded([&] { return KEPO::GRV::getModelNodeValue(model_file, key, node_name, node_key, value); });
+  const int32_t status = KEPO::GRV::getModelNodeValue(model_file, key, node_name, node_key, value);
   if (status != 0) {
     ALG_LOG_ERR("get %s of node %s in %s failed\n", node_key, node_name, model_file ? model_file : "");
   }
@@ -55,8 +54,7 @@ int32_t KEPO_GRV_Utils_GetNodeJsonStr(const char *model_file, const char *key, c
     ALG_LOG_ERR("input is null\n");
     return -1;
   }
-  const int32_t status =
-      guarded([&] { return KEPO::GRV::getModelNodeJsonStr(model_file, key, node_name, node_key, buffer, len); });
+  const int32_t status = KEPO::GRV::getModelNodeJsonStr(model_file, key, node_name, node_key, buffer, len);
   if (status != 0) {
     ALG_LOG_ERR("get the text of %s of node %s in %s into %p of %u bytes failed\n", node_key, node_name,
                 model_file ? model_file : "", static_cast<void *>(buffer), len);
@@ -92,15 +90,14 @@ int32_t KEPO_GRV_Utils_JsonCreate(kepo_grv_json_t *handle, const kepo_grv_json_p
     ALG_LOG_ERR("reserved size:%d [%u] != 0\n", static_cast<int>(std::size(param->reserved)), i);
     return -1;
   }
-  return guarded([&] {
-    auto parser = std::make_unique<JsonParser>();
-    if (parser->create_json(param->json_path) != 0) {
-      ALG_LOG_ERR("create_jsonh failed\n");
-      return -1;
-    }
-    *handle = parser.release();
-    return int{KEPO_GRV_SOK};
+  std::unique_ptr<JsonParser> parser;
+  const int32_t status = guarded([&] {
+    parser = std::make_unique<JsonParser>();
+    return parser->create_json(param->json_path);
   });
+  GRV_CHECK_TEXT(status == 0, "create_jsonh failed");
+  *handle = parser.release();
+  return KEPO_GRV_SOK;
 }
 
 int32_t KEPO_GRV_Utils_JsonRead(kepo_grv_json_t handle, const char *key, node_value_t *value) {

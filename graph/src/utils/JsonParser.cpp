@@ -24,7 +24,7 @@ int32_t JsonParser::create_json(const char *path) {
     ALG_LOG_ERR("malloc json memory fail\n");
     return -1;
   }
-  if (file.read(0, file.size(), text.get()) != 0) return -1;
+  if (file.readFileSize(0, file.size(), text.get()) != 0) return -1;
   const int32_t error = parseJson(text.get(), file.size(), *m_document);
   if (error == 0) return 0;
   ALG_LOG_ERR("in Model node.json Parser error : %d\n", error);

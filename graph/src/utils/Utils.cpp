@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <sstream>
+#include <string_view>
 
 namespace KEPO::GRV {
 
@@ -106,6 +107,27 @@ int32_t fill(const Value &value, const std::string &path, T *out, uint32_t &size
   return KEPO_GRV_SOK;
 }
 
+// RapidJSON adds a number's exponent and the length of its fraction in an int, and takes the sum for an index into a
+// table: "0.00000000001e-2147483639" reads far outside it. No number that a double can hold needs that many digits.
+bool hasEndlessNumber(std::string_view json) {
+  constexpr size_t kMaxDigits = 100000;
+  constexpr size_t kMaxExponentDigits = 8;
+  bool inString = false;
+  for (size_t i = 0; i < json.size(); ++i) {
+    if (json[i] == '"') {
+      inString = !inString;
+    } else if (inString) {
+      if (json[i] == '\\') ++i;
+    } else if (json[i] >= '0' && json[i] <= '9') {
+      const bool exponent = i >= 2 && json[i - 1] == '-' && (json[i - 2] == 'e' || json[i - 2] == 'E');
+      const size_t digits = std::min(json.find_first_not_of("0123456789", i), json.size()) - i;
+      if (digits > (exponent ? kMaxExponentDigits : kMaxDigits)) return true;
+      i += digits - 1;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 std::vector<std::string> splitFields(const std::string &text, char separator) {
@@ -116,8 +138,10 @@ std::vector<std::string> splitFields(const std::string &text, char separator) {
 }
 
 int32_t parseJson(const char *text, size_t size, rapidjson::Document &document) {
+  const std::string_view json(text, strnlen(text, size));
+  if (hasEndlessNumber(json)) return rapidjson::kParseErrorNumberTooBig;
   // Iterative: the text may be nested more deeply than the stack reaches.
-  document.Parse<rapidjson::kParseIterativeFlag>(text, strnlen(text, size));
+  document.Parse<rapidjson::kParseIterativeFlag>(json.data(), json.size());
   return document.GetParseError();
 }
 
@@ -222,6 +246,13 @@ uint32_t adaptive_type_search(const Value &value) {
   return type;
 }
 
+void *node_malloc(uint32_t type, uint32_t count) {
+  void *const memory = malloc(count * (type == KEPO_ValueArrayString ? sizeof(char *) : sizeof(int32_t)));
+  if (memory) return memory;
+  GRV_LOG_FATAL("node malloc fail (node value type %s)\n", type == KEPO_ValueArrayFloat ? "array_float" : "array_int");
+  return nullptr;
+}
+
 }  // namespace
 
 void NodeValueReader::Free::operator()(void *memory) const {
@@ -233,14 +264,10 @@ void NodeValueReader::handOver() {
   m_value_cache.clear();
 }
 
-void *NodeValueReader::buffer(const char *path, uint32_t type, size_t bytes) {
-  if (bytes == 0) return nullptr;
+void *NodeValueReader::buffer(const char *path, uint32_t type, uint32_t count) {
+  if (count == 0) return nullptr;
   auto &cached = m_value_cache[path];
-  if (!cached) cached.reset(malloc(bytes));
-  if (!cached) {
-    GRV_LOG_FATAL("node malloc fail (node value type %s)\n",
-                  type == KEPO_ValueArrayFloat ? "array_float" : "array_int");
-  }
+  if (!cached) cached.reset(node_malloc(type, count));
   return cached.get();
 }
 
@@ -264,12 +291,10 @@ int32_t NodeValueReader::read(const Value &base, const char *path, node_value_t 
       break;
     case KEPO_ValueArrayFloat:
     case KEPO_ValueArrayInt:
-    case KEPO_ValueArrayString: {
-      const size_t size = read.type == KEPO_ValueArrayString ? sizeof(char *) : sizeof(int32_t);
-      read.data.address = buffer(path, read.type, read.count * size);
+    case KEPO_ValueArrayString:
+      read.data.address = buffer(path, read.type, read.count);
       if (read.count > 0 && !read.data.address) return -1;
       break;
-    }
     default:
       GRV_LOG_FATAL("adaptive search type fail\n");
       return -1;

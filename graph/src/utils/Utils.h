@@ -61,7 +61,7 @@ class NodeValueReader {
     void operator()(void *memory) const;
   };
 
-  void *buffer(const char *path, uint32_t type, size_t bytes);
+  void *buffer(const char *path, uint32_t type, uint32_t count);
 
   std::unordered_map<std::string, std::unique_ptr<void, Free>> m_value_cache;
 };

@@ -89,6 +89,11 @@ TEST_F(ModelContainer, Loads) {
     const auto *const head = reinterpret_cast<const grv_mem_extend_head_s *>(net.m_weight_data) - 1;
     EXPECT_EQ(head->guard, GRV_MEM_EXTEND_GUARD);
     EXPECT_EQ(head->virt, reinterpret_cast<uint64_t>(head));
+
+    log_.take();
+    for (int engine = 0; engine < 2; ++engine) EXPECT_EQ(parser.releaseCnn(), 0);
+    EXPECT_EQ(log_.take(), "");
+    EXPECT_EQ(net.m_weight_data[0], 'n');
   }
 }
 
@@ -108,14 +113,14 @@ TEST_F(ModelContainer, HeaderRules) {
            {"17 sections", [](model_header_t &h) { h.num_sects = 17; }, "section num(17) should not be over than 16"},
            {"section of size 0", [](model_header_t &h) { ++h.num_sects; }, "section size(0) is illegal for region 4"},
            {"negative size", [](model_header_t &h) { h.sect_descs[3].size = -5; }, "section size(-5) is illegal"},
-           {"total size", [](model_header_t &h) { ++h.total_size_lo; }, ""},
-           {"total size, upper half", [](model_header_t &h) { h.total_size_hi = 1; }, ""},
+           {"total size", [](model_header_t &h) { ++h.total_size_lo; }, "model total size:0x"},
+           {"total size, upper half", [](model_header_t &h) { h.total_size_hi = 1; }, "model total size:0x1"},
            {"bit 31 of an offset", [](model_header_t &h) { h.sect_descs[0].offset_lo |= 1u << 31; }, "loaded"},
            {"scrambling", [](model_header_t &h) { h.encrypt_type = 1; }, "only support encrypt mode: common type"},
            {"section type", [](model_header_t &h) { h.sect_descs[2].type = 3; }, "not support this SectType data: 3"},
            {"far offset", [](model_header_t &h) { h.sect_descs[2].offset_hi = ~0u; }, "is over than file size"},
            {"across the end", [](model_header_t &h) { ++h.sect_descs[3].size; }, "is over than file size"},
-           {"huge section", [](model_header_t &h) { h.sect_descs[3].size = INT32_MAX; }, "model Crc32_or check fail"},
+           {"huge section", [](model_header_t &h) { h.sect_descs[3].size = INT32_MAX; }, "read file 0x7fffffff bytes"},
            {"network's section", [](model_header_t &h) { h.sect_descs[0].size = 2047; }, "Cnn Sect size error"},
            {"one network twice", [](model_header_t &h) { h.sect_descs[h.num_sects++] = h.sect_descs[0]; },
             "model Crc32_or check fail"},
@@ -190,6 +195,8 @@ TEST_F(ModelContainer, NothingToRead) {
   EXPECT_NE(log_.take().find("input file handle is NULL  and  mem is NULL"), std::string::npos);
   EXPECT_LT(parser.create("/nowhere.grv", nullptr, 0, kKey.c_str()), 0);
   EXPECT_NE(log_.take().find("open model file(/nowhere.grv) fail"), std::string::npos);
+  EXPECT_LT(parser.create("/", nullptr, 0, kKey.c_str()), 0);
+  EXPECT_NE(log_.take().find("open model file(/) fail"), std::string::npos);
 
   std::string sealed = plain();
   ASSERT_TRUE(sealModel(sealed, kKey));
@@ -205,6 +212,8 @@ TEST_F(ModelContainer, Versions) {
   for (const Case &c : {
            Case{R"({"version_cfg_file": "1.49.0"})", "in model cfg minor: 49, in grv minor: 48"},
            {R"({"version_cfg_file": "2.0.0"})", "in model cfg major : 2, in grv major : 1"},
+           {R"({"version_cfg_file": "4294967297.0.0"})", "cfg major not match"},
+           {R"({"version_cfg_file": "1.4294967296.0"})", "cfg minor version is too high"},
            {R"({"version_cfg_file": "1.48."})", "must major.minor.patch"},
            {R"({"version_cfg_file": "1..0"})", "parsed"},
            {R"({"version_cfg_file": 1})", "parsed"},
@@ -234,6 +243,8 @@ TEST_F(ModelContainer, NodeDescriptions) {
            {R"([{"name": "a", "type": "DataConvert"}])", "this nodetype DataConvert is no support now\n"},
            {R"([{"name": "other", "type": "Inference"}])", "can't find node other in json file!"},
            {R"([{"name": "a", "type": "Split"}, {"name": "a", "type": "Transpose"}])", "parsed"},
+           {"[0.00000000001e-2147483639]", "in Model Config.json Parser error :13"},
+           {R"([{"name": "\"1e-2147483639", "type": "Split", "param": [1e-300, -2147483639]}])", "parsed"},
            {deep, "in Model Config.json Parser error"},
            {deep + std::string(100000, ']'), "have no type, node id:0"},
        }) {

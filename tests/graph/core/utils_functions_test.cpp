@@ -28,6 +28,7 @@ class ModelQuestions : public testing::Test {
 
   const std::string path_ = writeModel("questions.grv", layOutModel({}, R"({"version_alg": "V2.1"})", R"([
       {"name": "split", "type": "Split"},
+      {"name": "new", "type": "OfTomorrow"},
       {"name": "const", "type": "Constants", "param": {"alg_type": "det", "size": [3, 4], "names": ["a", "bc"]}},
       {"name": "bare", "type": "Constants"}])"));
   AlgLogCapture log_;
@@ -48,7 +49,40 @@ TEST_F(ModelQuestions, AlgVersion) {
   const std::string empty = writeModel("empty.grv", layOutModel({}, "", ""));
   log_.take();
   EXPECT_EQ(KEPO_GRV_Utils_GetAlgVersion(empty.c_str(), kModelKey.c_str(), version, 5), -1);
-  EXPECT_NE(log_.take().find("can't find version desc"), std::string::npos);
+  EXPECT_NE(log_.take().find("pHeader->num_sects:0 <= 0 || > 100\n"), std::string::npos);
+}
+
+TEST_F(ModelQuestions, DamagedFiles) {
+  struct Case {
+    void (*change)(model_header_t &header);
+    const char *version;  // what the log says; null: answered
+    const char *nodes;
+  };
+  for (const Case &c : {
+           Case{[](model_header_t &h) { h.magic = 0; }, "model header check failed", "model header check failed"},
+           {[](model_header_t &h) { ++h.total_size_lo; }, nullptr, "model header check failed"},
+           {[](model_header_t &h) { h.sect_descs[0].type = 4; }, "can't find version desc", nullptr},
+           {[](model_header_t &h) { h.num_sects = 1; }, nullptr, "can't find node desc"},
+           {[](model_header_t &h) { h.sect_descs[0].size = h.sect_descs[1].size = INT32_MAX; },
+            "sect_descs[0].size:2147483647 <= 0 || > 1073741824", "pHeader sect_descs[1].size:2147483647 <= 0"},
+           {[](model_header_t &h) { h.sect_descs[0].offset_hi = h.sect_descs[1].offset_hi = ~0u; },
+            "fread version section size error", "fread node section size error"},
+           {[](model_header_t &h) { std::swap(h.sect_descs[0].type, h.sect_descs[1].type); },
+            "Have no 'version_alg' key", "in Model node.json Parser error"},
+       }) {
+    std::string container = layOutModel({}, R"({"version_alg": "V2"})", "[]");
+    c.change(headerOf(container));
+    const std::string path = writeModel("damaged_questions.grv", container);
+    const auto expect = [&](int32_t status, const char *line) {
+      const std::string log = log_.take();
+      EXPECT_EQ(status, line ? -1 : 0) << log;
+      EXPECT_NE(log.find(line ? line : ""), std::string::npos) << log;
+    };
+    char version[8];
+    node_value_t found;
+    expect(KEPO_GRV_Utils_GetAlgVersion(path.c_str(), kModelKey.c_str(), version, sizeof version), c.version);
+    expect(KEPO_GRV_Utils_GetNodeValue(path.c_str(), kModelKey.c_str(), "nobody", "/size", &found), c.nodes);
+  }
 }
 
 TEST_F(ModelQuestions, Values) {
@@ -65,7 +99,7 @@ TEST_F(ModelQuestions, Values) {
   EXPECT_EQ(KEPO_GRV_Utils_FreeNodeValue(&found), 0);
 
   EXPECT_EQ(value("const", "/missing", &found), -1);
-  for (const char *const node : {"nobody", "split"}) {
+  for (const char *const node : {"nobody", "split", "new"}) {
     EXPECT_EQ(value(node, "/size", &found), 0) << node;
     EXPECT_EQ(found.data.address, nullptr) << node;
   }
