@@ -155,7 +155,7 @@ enum : uint32_t {
 struct zqyra_alg_utils_linear_mapping_param_tag {
   float scale;
   float bias;
-  uint32_t divisor;  // 0: map 8-bit elements; else convert 16-bit to 8-bit ones by scale / divisor
+  uint32_t bit16_range;  // 0: map 8-bit elements; else convert 16-bit to 8-bit ones by scale / bit16_range
   uint32_t wrap_mode;
   uint32_t reserved[4];
 };

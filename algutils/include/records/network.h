@@ -53,9 +53,8 @@ struct zqyra_alg_utils_cnnpre_param_tag {
   uint32_t disable_roi;      // 1: without source rectangles take the whole image, not its region
   uint32_t dst_fill_result;  // out: 0 nothing was padded; 2 padded in YUV 4:2:0; 1 in another colour space
   uint32_t dst_rect_flag;    // the rectangles are: 0 of the sources; 1 of the destinations; 2 first those, then these
-  uint32_t
-      dst_fill_flag;  // 0: leave what lies outside the destination rectangle; 1: fill it; 2: fill all, draw nothing
-  uint32_t dst_matrix_num;  // 0: one matrix; else so many, one for each plane
+  uint32_t dst_fill_flag;    // 0: leave what lies outside the rectangle; 1: fill it; 2: fill all, draw nothing
+  uint32_t dst_matrix_num;   // 0: one matrix; else so many, one for each plane
   uint32_t reserved[10];
 };
 static_assert(sizeof(zqyra_alg_utils_cnnpre_param_tag) == 64);
