@@ -5,7 +5,7 @@
 //   int AlgUtilsACCUnit::ArgMax(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis) { ... }
 //
 // Nothing else needs to know of the file. Until it is there, the portable kernel answers -1, and one of another unit
-// runs the portable kernel.
+// leaves the call to the portable kernel.
 //
 // A kernel that cannot do a call answers other than 0, and the next unit gets the whole call: so it tests the whole
 // batch before it writes anything. A unit runs one kernel at a time.
@@ -59,9 +59,10 @@ class AlgUtilsACCUnit : public IAlgUtils {
   virtual void post_call() {}
 
   // Scratch memory, kept from call to call and never shrinking. Its content is lost when it grows.
-  // update_kepo_buffer makes scratch_buffer hold so many bytes; 0, or the status of the failed creation.
+  // update_kepo_buffer makes scratch_buffer hold so many bytes; 0, or the status of the failed creation. The
+  // memory is taken at the first access, which may still fail.
   int update_kepo_buffer(uint64_t size);
-  uint8_t *update_vector_buffer(uint64_t size);
+  uint8_t *update_vector_buffer(uint64_t size);  // throws when there is no memory; the dispatcher makes that -1
   // Both steps that a kernel needs of scratch_buffer: room for so many elements, and their address; null when there is
   // no memory.
   template <class T>

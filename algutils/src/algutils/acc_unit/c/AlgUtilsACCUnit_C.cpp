@@ -1,6 +1,7 @@
 // The portable unit's own members: its scratch memory, and the operations that no unit carries out.
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
@@ -29,8 +30,7 @@ int AlgUtilsACCUnit::update_kepo_buffer(uint64_t size) {
       KEPO_Buffer_SetActiveRange(scratch_buffer, 0, rounded);
       return 0;
     }
-    KEPO_Buffer_Destroy(scratch_buffer);
-    scratch_buffer = nullptr;
+    KEPO_Buffer_Destroy(std::exchange(scratch_buffer, nullptr));
   }
   const int status = KEPO_Buffer_Create(&scratch_buffer, rounded, nullptr, nullptr, 0);
   if (status != 0) {
@@ -52,9 +52,12 @@ uint8_t *AlgUtilsACCUnit::update_vector_buffer(uint64_t size) {
 }
 
 void *AlgUtilsACCUnit::scratchBytes(uint64_t size) {
-  if (update_kepo_buffer(size) != 0) return nullptr;
+  if (update_kepo_buffer(std::max<uint64_t>(size, 1)) != 0) return nullptr;
   KEPO_Buffer_Discard(scratch_buffer);
-  return yra::openBuffer(scratch_buffer, yra::Access::readWrite);
+  void *const memory = yra::openBuffer(scratch_buffer, yra::Access::readWrite);
+  // A buffer takes all its memory at once. If this one stayed, every smaller request would fail with it.
+  if (!memory) KEPO_Buffer_Destroy(std::exchange(scratch_buffer, nullptr));
+  return memory;
 }
 
 int AlgUtilsACCUnit::FFT2D(const kepo_matrix_t *, uint32_t, kepo_matrix_t *, zqyra_alg_utils_fft_param_tag *) {
