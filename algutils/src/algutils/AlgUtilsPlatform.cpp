@@ -58,7 +58,8 @@ AlgUtilsPlatform *AlgUtilsPlatform::create(const zqyra_alg_utils_create_param_ta
     if (!platform) return nullptr;
     const PlatformDefaults &defaults = s_platform_default_units[chip ? NOVATEK : NONE];
     platform->init(param, defaults.unitTypes, defaults.bindings);
-    return platform.release();
+    // Dispatch counts on the portable unit.
+    return platform->positionOfType(ACC_UNIT_C) >= 0 ? platform.release() : nullptr;
   } catch (const std::bad_alloc &) {
     return nullptr;
   }
@@ -96,12 +97,15 @@ void AlgUtilsPlatform::init(const zqyra_alg_utils_create_param_tag *param, const
 }
 
 AlgUtilsPlatform::~AlgUtilsPlatform() {
+  deinit();
+}
+
+void AlgUtilsPlatform::deinit() {
   if (run_stat_ != 0) print_run_statistic();
   if (time_avgnum_ != 0) print_run_time_average();
   units_.clear();  // they give memory back to the handle
   if (ownMemHandle_ && ZQYRA_SDK_Utils_Mem_Delete(context_.mem_handle) != 0) {
-    const yra::Where as{"deinit", __LINE__};
-    ALG_LOG_ERR_AT(as, "SDK_Utils_Mem_Delete Failed.\n");
+    ALG_LOG_ERR("SDK_Utils_Mem_Delete Failed.\n");
   }
 }
 
@@ -166,7 +170,7 @@ int AlgUtilsPlatform::bind_accunit_type(int opId, int unitType) {
     printf("platform not support accunit_type:%d\n", unitType);
     return -1;
   }
-  bindings_[opId] = {position};
+  bindings_.insert_or_assign(opId, std::vector{position});
   return 0;
 }
 
@@ -189,7 +193,7 @@ int AlgUtilsPlatform::set_accunit(const char *opName, const char *unitName) {
     ALG_LOG_ERR("Operator %s is not optimized for accunit %s\n", opName, unitName);
     return -1;
   }
-  bindings_[operation->opId] = {position};
+  bindings_.insert_or_assign(operation->opId, std::vector{position});
   return 0;
 }
 

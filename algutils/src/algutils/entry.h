@@ -43,10 +43,14 @@ int guarded(F f) {
   }
 }
 
+inline AlgUtilsPlatform *platformOf(void *handle) {
+  return static_cast<AlgUtilsPlatform *>(handle);
+}
+
 // An operation of a utility handle. The dispatcher has caught what a kernel throws.
 template <class... Params, class... Args>
 int run(void *handle, int (AlgUtilsPlatform::*operation)(Params...), Args... args) {
-  return (static_cast<AlgUtilsPlatform *>(handle)->*operation)(args...);
+  return (platformOf(handle)->*operation)(args...);
 }
 
 // An operation of the unit that made the first argument; the operation was bound then.

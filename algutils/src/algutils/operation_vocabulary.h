@@ -126,3 +126,8 @@ constexpr const char *nameOfOperation(int opId) {
   }
   return "Unknown Operator";
 }
+
+// Callers may abbreviate the name of one unit.
+constexpr const char *fullUnitName(const char *unit) {
+  return unit == std::string_view("DSP") ? "EXT_DSP" : unit;
+}

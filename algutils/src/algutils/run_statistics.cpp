@@ -27,7 +27,8 @@ void AlgUtilsPlatform::startClock() {
   if (time_avgnum_ == 1) clock_start(stopwatch_, sizeof stopwatch_);
 }
 
-void AlgUtilsPlatform::accountCall(AlgUtilsACCUnit &unit, int opId) {
+void AlgUtilsPlatform::flush_run_statistic(AlgUtilsACCUnit &unit, int opId) {
+  if (run_stat_ == 0 && time_avgnum_ == 0) return;
   AlgUtilsACCUnit::CallStatistics &statistics = unit.callStatistics[opId];
   ++statistics.calls;
   if (++callCounter_ == run_stat_) {

@@ -1,19 +1,13 @@
-// The utility handle's own entry points.
+// Entry points that look into a utility handle.
 #include <cstdio>
-#include <cstring>
 #include <string>
 
 #include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/operation_vocabulary.h"
+
+using algutils::platformOf;
 
 namespace {
-
-AlgUtilsPlatform *platformOf(void *handle) {
-  return static_cast<AlgUtilsPlatform *>(handle);
-}
-
-const char *fullUnitName(const char *unit) {
-  return strcmp(unit, "DSP") == 0 ? "EXT_DSP" : unit;
-}
 
 int writeFile(const char *path, const std::string &text) {
   FILE *const file = fopen(path, "wb");
@@ -40,28 +34,6 @@ bool Matrix_Has_Active(const kepo_matrix_t *matrices, int32_t num) {
     }
   }
   return false;
-}
-
-int ZQYRA_ALG_Utils_Create(void **handle, const zqyra_alg_utils_create_param_tag *param) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(param != NULL);
-  ALG_CHECK(param->platform_config != NULL);
-  ALG_CHECK_RESERVED(param);
-  *handle = AlgUtilsPlatform::create(param);
-  return *handle ? 0 : -1;
-}
-
-int ZQYRA_ALG_Utils_Destroy(void *handle) {
-  ALG_CHECK(handle != NULL);
-  AlgUtilsPlatform::destroy(platformOf(handle));
-  return 0;
-}
-
-int ZQYRA_ALG_Utils_SetAccUnit(void *algutils_handle, const char *opr, const char *unit) {
-  ALG_CHECK(algutils_handle != NULL);
-  ALG_CHECK(opr != NULL);
-  ALG_CHECK(unit != NULL);
-  return algutils::guarded([&] { return platformOf(algutils_handle)->set_accunit(opr, fullUnitName(unit)); });
 }
 
 int ZQYRA_ALG_Utils_GetAccUnitRunStat(void *algutils_handle, const char *opr, const char *unit) {

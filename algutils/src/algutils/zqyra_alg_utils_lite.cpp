@@ -1,7 +1,10 @@
-// Entry points of what every network and every model file needs.
+// Entry points of what every network and every model file needs: a handle, conversion and checksums.
 #include <cstdio>
 
 #include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/operation_vocabulary.h"
+
+using algutils::platformOf;
 
 namespace {
 
@@ -13,6 +16,28 @@ void printSizes(kepo_matrix_t src, kepo_matrix_t dst) {
 }
 
 }  // namespace
+
+int ZQYRA_ALG_Utils_Create(void **handle, const zqyra_alg_utils_create_param_tag *param) {
+  ALG_CHECK(handle != NULL);
+  ALG_CHECK(param != NULL);
+  ALG_CHECK(param->platform_config != NULL);
+  ALG_CHECK_RESERVED(param);
+  *handle = AlgUtilsPlatform::create(param);
+  return *handle ? 0 : -1;
+}
+
+int ZQYRA_ALG_Utils_Destroy(void *handle) {
+  ALG_CHECK(handle != NULL);
+  AlgUtilsPlatform::destroy(platformOf(handle));
+  return 0;
+}
+
+int ZQYRA_ALG_Utils_SetAccUnit(void *algutils_handle, const char *opr, const char *unit) {
+  ALG_CHECK(algutils_handle != NULL);
+  ALG_CHECK(opr != NULL);
+  ALG_CHECK(unit != NULL);
+  return algutils::guarded([&] { return platformOf(algutils_handle)->set_accunit(opr, fullUnitName(unit)); });
+}
 
 int ZQYRA_ALG_Utils_DataTypeConvert(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
   ALG_CHECK(handle != NULL);

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "tests/algutils/algutils/fake_units.h"
 #include "tests/support/alg_log_capture.h"
 
@@ -47,6 +45,17 @@ TEST(TryAll, TakesUnitsInTurnUntilOneAnswersZero) {
     const std::string lines = log.take();
     EXPECT_EQ(lines.find(" in CRC32] TRYALL_ACCUnit_CALL failed.\n") != std::string::npos, row.result != 0) << lines;
   }
+}
+
+TEST(TryAll, TestModeTellsTheWinner) {
+  FakeHandle handle{ACC_UNIT_NVT_IVE, ACC_UNIT_ARM, ACC_UNIT_C};
+  handle.set_test_mode(1);
+  AlgLogCapture log;
+  for (size_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(handle.tryAll(), static_cast<int>(handle.unit(i).unitType));
+    handle.unit(i).answer = [] { return -1; };
+  }
+  EXPECT_EQ(handle.tryAll(), -1);
 }
 
 TEST(TryAll, PassesOverUnitsThatAreNotFit) {
@@ -161,26 +170,6 @@ TEST(Dispatch, ArgumentsReachTheKernelAsTheyAre) {
   const auto at = [](uintptr_t number) { return reinterpret_cast<kepo_matrix_t *>(number); };
   const auto matrix = [](uintptr_t number) { return reinterpret_cast<kepo_matrix_t>(number); };
   EXPECT_EQ(handle.MaskHideOut(at(1), 2, matrix(3), at(4), at(5), 6, reinterpret_cast<float *>(7), 8, matrix(9)), -7);
-}
-
-// Run under the thread sanitiser: handles share nothing that changes.
-TEST(Dispatch, EightThreadsBeginWithTheSameOperationAtOnce) {
-  std::atomic<int> ready{0};
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 8; ++i) {
-    threads.emplace_back([&] {
-      FakeHandle handle({ACC_UNIT_ARM, ACC_UNIT_C}, {"NOVATEK", 1000, 1000});
-      ++ready;
-      while (ready < 8) std::this_thread::yield();
-      EXPECT_EQ(handle.DestroyDewarpMap(nullptr), -1);
-      for (int call = 0; call < 100; ++call) EXPECT_EQ(handle.tryAll(), 0);
-      std::string text;
-      handle.get_opt_info(text);
-      EXPECT_EQ(handle.get_accunit_run_stat("Crc32", "ARM"), 100);
-    });
-  }
-  AlgLogCapture log;  // of the statistics at the end
-  for (std::thread &thread : threads) thread.join();
 }
 
 }  // namespace

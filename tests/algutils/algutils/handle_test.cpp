@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "algutils/include/kepo_buffer.h"
@@ -11,6 +13,7 @@
 #include "sdk/core/env.h"
 #include "sdk/core/utils_mem.h"
 #include "tests/support/alg_log_capture.h"
+#include "tests/support/allocation_count.h"
 #include "tests/support/data_types.h"
 
 namespace {
@@ -182,6 +185,38 @@ TEST_F(HandleTest, StatisticsAreSwitchedOnByTheEnvironment) {
   EXPECT_EQ(ZQYRA_ALG_Utils_GetAccUnitRunStat(handle, nullptr, "C"), -1);
 }
 
+TEST_F(HandleTest, IsNotMadeWithoutMemory) {
+  handle = &config;
+  const NoMemory noMemory;
+  param.name = "a name too long to stand within a string";
+  EXPECT_EQ(ZQYRA_ALG_Utils_Create(&handle, &param), -1);
+  EXPECT_EQ(handle, nullptr);
+}
+
+// Run under the thread sanitiser: handles share nothing that changes.
+TEST_F(HandleTest, EightThreadsBeginWithTheSameOperationAtOnce) {
+  param.run_stat = 1000;
+  param.time_avgnum = 1;
+  std::atomic<int> ready{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      void *own = nullptr;
+      EXPECT_EQ(ZQYRA_ALG_Utils_Create(&own, &param), 0);
+      ++ready;
+      while (ready < 8) std::this_thread::yield();
+      uint32_t crc = 0;
+      for (char digit = '1'; digit <= '9'; ++digit) EXPECT_EQ(ZQYRA_ALG_Utils_CRC32(own, &digit, 1, &crc), 0);
+      EXPECT_EQ(crc, 0xCBF43926);
+      EXPECT_EQ(algutils::platformOf(own)->get_accunit_run_stat("Crc32", nullptr), 9);
+      std::string text;
+      EXPECT_EQ(algutils::platformOf(own)->get_opt_info(text), 0);
+      EXPECT_EQ(ZQYRA_ALG_Utils_Destroy(own), 0);
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+}
+
 TEST_F(HandleTest, EntryPointsNameTheConditionThatFailed) {
   void *const untouched = &config;
   handle = untouched;
@@ -262,11 +297,13 @@ TEST_F(UnitTest, ScratchGrowsByPagesAndNeverShrinks) {
 TEST_F(UnitTest, ScratchForElementsIsMemoryOrNull) {
   AlgUtilsACCUnit unit(&context);
   AlgLogCapture log;
+  EXPECT_NE(unit.scratch<float>(0), nullptr);
   float *const values = unit.scratch<float>(1000);
   ASSERT_NE(values, nullptr);
   std::fill_n(values, 1000, 1.f);
   EXPECT_EQ(unit.scratch<float>(UINT64_MAX / 2), nullptr) << "too many to count in bytes";
   EXPECT_EQ(unit.scratch<uint8_t>(UINT64_MAX), nullptr);
+  EXPECT_NE(unit.scratch<float>(1000), nullptr) << "a request that was too large leaves nothing behind";
 }
 
 TEST_F(UnitTest, WhatNoUnitCarriesOutFails) {

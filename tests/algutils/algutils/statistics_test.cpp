@@ -71,11 +71,11 @@ TEST(RunStatistics, MeanTimeIsLoggedEverySoManyCallsAndForTheRestAtTheEnd) {
     FakeHandle handle({ACC_UNIT_C}, {"NONE", 0, 4});
     for (int i = 0; i < 6; ++i) EXPECT_EQ(handle.tryAll(), 0);
     const std::string lines = log.take();
-    EXPECT_EQ(count(lines, "Crc32 on C: avg = "), 1) << lines;
+    EXPECT_EQ(count(lines, " in flush_run_statistic] Crc32 on C: avg = "), 1) << lines;
     EXPECT_NE(lines.find(" ms(4 times)\n"), std::string::npos) << lines;
   }
   const std::string lines = log.take();
-  EXPECT_NE(lines.find("Crc32 on C: avg = "), std::string::npos) << lines;
+  EXPECT_NE(lines.find(" in print_run_time_average] Crc32 on C: avg = "), std::string::npos) << lines;
   EXPECT_NE(lines.find(" ms(2 times)\n"), std::string::npos) << lines;
 }
 

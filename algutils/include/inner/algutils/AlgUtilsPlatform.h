@@ -26,7 +26,7 @@ namespace operation {
 
 class AlgUtilsPlatform : public IAlgUtils {
  public:
-  // Null when there is no memory. A unit or a memory handle that cannot be made is no failure.
+  // Null when there is no memory. An accelerator or a memory handle that cannot be made is no failure.
   static AlgUtilsPlatform *create(const zqyra_alg_utils_create_param_tag *param);
   static void destroy(AlgUtilsPlatform *platform);
   ~AlgUtilsPlatform() override;
@@ -148,11 +148,10 @@ class AlgUtilsPlatform : public IAlgUtils {
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) void bind_##NAME();
 #include "algutils/include/inner/algutils/operations.def"
 
+  void deinit();
+
   void startClock();
-  void flush_run_statistic(AlgUtilsACCUnit &unit, int opId) {
-    if (run_stat_ != 0 || time_avgnum_ != 0) accountCall(unit, opId);
-  }
-  void accountCall(AlgUtilsACCUnit &unit, int opId);
+  void flush_run_statistic(AlgUtilsACCUnit &unit, int opId);
   void print_run_statistic() const;
   void print_run_time_average() const;
 
@@ -160,7 +159,7 @@ class AlgUtilsPlatform : public IAlgUtils {
   int positionOfName(const char *unitName) const;
 
   const std::string platformName_;
-  Bindings bindings_;  // by position in units_
+  Bindings bindings_;  // by position in units_; no list is empty
   AlgUtilsUnitContext context_;
   bool ownMemHandle_ = false;
   uint32_t testMode_ = 0;
