@@ -1,8 +1,10 @@
 // Conversion of element types beside memcpy, and the CRC-32 beside zlib's, each through the checked entry points. A
 // conversion reads and writes five bytes for an element; the copy beside it moves as many.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <random>
 #include <vector>
 
 #include "algutils/include/kepo_matrix.h"
@@ -35,6 +37,13 @@ void compare(const char *what, size_t bytes, double ours, double theirs) {
   printf("%-24s %9zu bytes %6.2f GB/s beside %6.2f GB/s: %3.0f %%\n", what, bytes, ours, theirs, 100 * ours / theirs);
 }
 
+// Equal bytes would keep to one entry of each table, and to one side of each branch.
+std::vector<uint8_t> noise(size_t count) {
+  std::vector<uint8_t> bytes(count);
+  std::generate(bytes.begin(), bytes.end(), std::mt19937());
+  return bytes;
+}
+
 kepo_matrix_t over(void *data, int rows, int cols, uint32_t type) {
   kepo_matrix_t matrix = nullptr;
   KEPO_Matrix_Create(&matrix, rows, cols, 0, type, data, nullptr, KEPO_BUFFER_F_PTR);
@@ -43,8 +52,8 @@ kepo_matrix_t over(void *data, int rows, int cols, uint32_t type) {
 
 void measureConversion(void *handle, int rows, int cols) {
   const size_t count = size_t(rows) * cols;
-  std::vector<uint8_t> bytes(count, 77);
-  std::vector<float> floats(count, 77.4f);
+  std::vector<uint8_t> bytes = noise(count);
+  std::vector<float> floats(count);
   kepo_matrix_t a = over(bytes.data(), rows, cols, KEPO_MATRIX_8U);
   kepo_matrix_t b = over(floats.data(), rows, cols, KEPO_MATRIX_32F);
 
@@ -58,7 +67,7 @@ void measureConversion(void *handle, int rows, int cols) {
 }
 
 void measureCrc(void *handle, size_t size) {
-  std::vector<uint8_t> data(size, 0x5A);
+  std::vector<uint8_t> data = noise(size);
   uint32_t crc = 0;
   const double ours = speed(size, [&] { ZQYRA_ALG_Utils_CRC32_u64(handle, data.data(), size, &crc); });
 #ifdef HAS_ZLIB

@@ -82,6 +82,9 @@ int ZQYRA_ALG_Proposal_Process(void *handle, ProposalHandle *proposal_handle, ke
 int ZQYRA_ALG_Proposal_Destroy(ProposalHandle *proposal_handle);
 
 // Tensors.
+// Between any two element types and storage orders, saturating. The sizes agree; only dimension 0 may be active in
+// part, from 0 on. Fixed-point values are rescaled by the fraction bits; a destination with a scale or a bias receives
+// x / scale + bias instead, and a source must have neither. Pairs before one that fails stay converted.
 int ZQYRA_ALG_Utils_DataTypeConvert(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst);
 // C = alpha op(A) op(B) + beta C, for 32F, or 8S into 8S or 32S. A list of one matrix serves every product. The active
 // rows of op(A) give the active rows of C, which is neither of its factors. With beta 0, C is not read.

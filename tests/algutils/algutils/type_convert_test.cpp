@@ -194,6 +194,22 @@ TEST_F(TypeConvertTest, ElementsBecomeThoseOfAnotherType) {
   EXPECT_TRUE(std::signbit(convert(-0.0, T(32F), fixedPoint(T(32F), 1), 1, 0)));
 }
 
+// A table with a row in the wrong place would read or write elements of another size.
+TEST_F(TypeConvertTest, EveryPairOfTypesUnderEveryRule) {
+  for (uint32_t src = T(8U); src <= T(16F); ++src) {
+    for (uint32_t dst = T(8U); dst <= T(16F); ++dst) {
+      SCOPED_TRACE(testing::Message() << src << " to " << dst);
+      const bool whole = dst <= T(32S), cut = whole && src <= T(32S);
+      const uint32_t srcPair = KEPO_MATRIX_MAKETYPE(src, 2), dstPair = KEPO_MATRIX_MAKETYPE(dst, 2);
+      EXPECT_EQ(convert(101, src, dst, 1, 0), 101);
+      EXPECT_EQ(convert(101, srcPair, dstPair, 1, 0), 101);
+      EXPECT_EQ(convert(101, fixedPoint(src, 1), dst, 1, 0), cut ? 50 : whole ? 51 : 50.5);
+      EXPECT_EQ(convert(101, fixedPoint(srcPair, 1), dstPair, 1, 0), whole ? 51 : 50.5);
+      EXPECT_EQ(convert(101, src, dst, 2, 10), whole ? 61 : 60.5);
+    }
+  }
+}
+
 // Layouts of the same elements, numbered in the order of their indices.
 struct Layout {
   const char *name;
@@ -312,6 +328,8 @@ TEST_F(TypeConvertTest, BatchesEndWhereTheMatricesRefuse) {
     unknown.src.reset(SyncMatrix::create(layout, nullptr, nullptr, 0).release());
     EXPECT_EQ(convertAll({&unknown, &second}), -3);
     EXPECT_TRUE(second.converted());
+    EXPECT_NE(log.take().find(" in DataTypeConvert] invalid src data type: 9 or dst data type 5.\n"),
+              std::string::npos);
   }
   {
     Pair first, second;
@@ -326,6 +344,7 @@ TEST_F(TypeConvertTest, BatchesEndWhereTheMatricesRefuse) {
 struct TypeConvertEntryTest : TypeConvertTest {
   TypeConvertEntryTest() {
     kepo_grv_platform_config_t config{};
+    config.platform_type = PLATFORM_TYPE;
     zqyra_alg_utils_create_param_tag param{&config, "convert", nullptr, 0, 0, {}};
     EXPECT_EQ(ZQYRA_ALG_Utils_Create(&handle, &param), 0);
   }
@@ -345,6 +364,16 @@ TEST_F(TypeConvertEntryTest, ConvertsThroughTheHandle) {
   fill(src.get(), 120, 200);
   EXPECT_EQ(enter(src, dst), 0);
   EXPECT_EQ(*yra::readView<float>(dst.get()).at(1, 2, 3, 4), 200);
+}
+
+TEST_F(TypeConvertEntryTest, ABatchThatFailsIsNotConvertedByOneUnitAfterTheOther) {
+  float value = 3;
+  const Matrix plain = make({1}, T(32F), {}, &value), doubled = make({1}, T(32F), {}, &value);
+  const Matrix scaled = make({1}, T(8U)), other = make({1}, T(32F));
+  for (const auto matrix : {doubled.get(), scaled.get()}) KEPO_Matrix_SetScaleAndBias(matrix, 0.5f, 0);
+  kepo_matrix_t src[] = {plain.get(), scaled.get()}, dst[] = {doubled.get(), other.get()};
+  EXPECT_EQ(ZQYRA_ALG_Utils_DataTypeConvert(handle, src, 2, dst), -1);
+  EXPECT_EQ(value, 6);
 }
 
 TEST_F(TypeConvertEntryTest, RefusalsNameTheCondition) {

@@ -59,19 +59,19 @@ void convertRow(const uint8_t *src, uint8_t *dst, const SharedAxis &row, Linear 
   const auto convert = [=](int64_t from, int64_t to) {
     yra::store(dst + to, Rule::template convert<D>(yra::load<S>(src + from), linear));
   };
-  const int64_t count = row.count;
-  if (row.srcStep == sizeof(S) && row.dstStep == sizeof(D)) {
+  const auto [count, srcStep, dstStep] = row;  // a copy, or every store might change it
+  if (srcStep == sizeof(S) && dstStep == sizeof(D)) {
     // Rows overlap only where a matrix is converted in place, each element onto itself.
 #pragma GCC ivdep
     for (int64_t i = 0; i < count; ++i) convert(i * sizeof(S), i * sizeof(D));
   } else {
-    for (int64_t i = 0; i < count; ++i) convert(i * row.srcStep, i * row.dstStep);
+    for (int64_t i = 0; i < count; ++i) convert(i * srcStep, i * dstStep);
   }
 }
 
 using RowFunction = void (*)(const uint8_t *, uint8_t *, const SharedAxis &, Linear);
-using RowTable =
-    std::array<std::array<RowFunction, kElementTypes>, kElementTypes>;  // by source and destination base type
+// By source and destination base type.
+using RowTable = std::array<std::array<RowFunction, kElementTypes>, kElementTypes>;
 
 template <class Rule, class S, size_t... dst>
 constexpr std::array<RowFunction, kElementTypes> rowsFrom(std::index_sequence<dst...>) {
@@ -133,16 +133,17 @@ bool sameView(const MatrixWindow &a, const MatrixWindow &b) {
   return a.data == b.data && a.type == b.type && std::equal(a.steps, a.steps + a.ndims, b.steps);
 }
 
-int convert(const Side &from, const Side &to) {
+int convert(yra::Where where, const Side &from, const Side &to) {
   const MatrixWindow &src = from.window, &dst = to.window;
   const uint32_t srcBase = KEPO_MATRIX_TYPE_BASE(src.type), dstBase = KEPO_MATRIX_TYPE_BASE(dst.type);
   if (srcBase >= kElementTypes || dstBase >= kElementTypes) {
-    ALG_LOG_ERR("invalid src data type: %u or dst data type %u.\n", srcBase, dstBase);
+    ALG_LOG_ERR_AT(where, "invalid src data type: %u or dst data type %u.%s\n", srcBase, dstBase,
+                   to.quantised() ? " " : "");
     return -3;
   }
   // Elements of one channel may go to the first of several.
   if (src.channels > 1 && src.channels != dst.channels) {
-    ALG_LOG_ERR("src has %d channels, dst %d.\n", src.channels, dst.channels);
+    ALG_LOG_ERR_AT(where, "src has %d channels, dst %d.\n", src.channels, dst.channels);
     return -1;
   }
   if (from.start != 0 || to.start != 0) return -1;
@@ -167,7 +168,7 @@ int convert(const Side &from, const Side &to) {
 int AlgUtilsACCUnit::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
   int status = 0;  // the first failure
   for (uint32_t i = 0; i < num; ++i) {
-    if (src[i] == dst[i]) continue;
+    if (src[i] == dst[i]) continue;  // a matrix is its own conversion, quantised or not
     const Side from(src[i], yra::Access::read);
     const Side to(dst[i], yra::Access::write);
     if (!from.window.data || !to.window.data) return status != 0 ? status : -1;
@@ -176,7 +177,7 @@ int AlgUtilsACCUnit::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kep
       ALG_LOG_ERR("Not support scale with src matrix! \n");
       return status != 0 ? status : -1;
     }
-    const int result = convert(from, to);
+    const int result = convert(YRA_HERE, from, to);
     if (status == 0) status = result;
   }
   return status;
