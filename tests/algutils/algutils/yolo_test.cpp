@@ -363,6 +363,63 @@ TEST_F(YoloBoxes, FindsRoomForMoreThanTheUsualNumber) {
   }
 }
 
+// Behind the objects stands a cell that is looked at, and then found wanting.
+TEST_F(Yolo, AFullListKeepsItsLastCandidate) {
+  setThresholds({0.3f});
+  config_.maxObjectNum = resultRows_ = 2000;
+  for (const int objects : {1023, 1024, 1025, 1500}) {
+    Tensor layer({1, 4 + 1 + 1, 1, objects + 1});
+    for (int col = 0; col <= objects; ++col) put(layer, 0, 4, 0, col, {3, col < objects ? 3 : kNothing});
+    ASSERT_EQ(run({layer}), 0);
+    EXPECT_EQ(result_->activeRows(), objects);
+  }
+}
+
+TEST_F(YoloBoxes, V10TakesTheBestCellsAndThenTheirClasses) {
+  config_.proc_type = ZQYRA_ALG_UTILS_YOLOPOST_YoloV10;
+  config_.maxObjectNum = 2;
+  setNms(0.1f, {0.1f, 0.1f});
+  const auto objects = [](const std::vector<Floats> &cells) {
+    std::vector<Object> all;
+    for (const Floats &classes : cells) all.push_back({0, 0, 9, 9, classes});
+    return all;
+  };
+  const struct {
+    unsigned multi;
+    Floats thresholds;
+    std::vector<Floats> cells;
+    Floats expected;
+  } cases[] = {
+      {0, {0.1f, 0.1f}, {{0.5f, 0}, {0, 0.7f}, {0.6f, 0.2f}, {0.6f, 0}}, {0.6f, 0.7f}},  // nothing is suppressed
+      {0, {0.1f, 0.9f}, {{0.5f, 0}, {0, 0.7f}, {0.6f, 0}}, {0.6f}},  // a cell that fails has taken a place
+      {1, {0.1f, 0.1f}, {{0.5f, 0}, {0.8f, 0.7f}}, {0.7f, 0.8f}},    // two classes of one cell
+  };
+  for (const auto &each : cases) {
+    config_.multi_objects = each.multi;
+    setThresholds(each.thresholds);
+    ASSERT_EQ(detect(objects(each.cells)), 0);
+    EXPECT_EQ(scores(), each.expected) << &each - cases;
+  }
+}
+
+// Rows that are longer than they look, in a second output.
+TEST_F(Yolo, NumbersCellsByTheStepsOfTheirOutput) {
+  for (const uint32_t family : {ZQYRA_ALG_UTILS_YOLOPOST_YoloX, ZQYRA_ALG_UTILS_YOLOPOST_YoloV26}) {
+    config_.proc_type = family;
+    const int channels = family == ZQYRA_ALG_UTILS_YOLOPOST_YoloX ? 8 : 7;
+    Tensor first({1, channels, 1, 1}), second({1, channels, 2, 4}, KEPO_MATRIX_32F, Tensor::Steps{{512, 64, 24, 4}});
+    first.fill(kNothing);
+    second.fill(kNothing);
+    put(second, 0, 0, 1, 3, {0.5f, 0.5f, 0.5f, 0.5f, 3, 3});
+    ASSERT_EQ(run({first, second}), 0);
+    ASSERT_EQ(rows().size(), 1u);
+    const Row row = rows()[0];
+    EXPECT_EQ((Floats{row.x, row.y}), (Floats{0.875f, 0.75f}));
+    EXPECT_EQ(row.layer, 1u);
+    EXPECT_EQ(row.cell, 6u + 3);
+  }
+}
+
 // 16 x 16 pixels and three candidates, which is more than one for a hundred pixels.
 TEST_F(Yolo, ComparesOnlyNeighboursOfMany) {
   config_.proc_type = ZQYRA_ALG_UTILS_YOLOPOST_YoloX;
@@ -415,6 +472,19 @@ TEST_F(Yolo, ComparesRotatedBoxesInPixels) {
   }
 }
 
+// The distributions of two equal boxes that touch have an overlap of 0.119.
+TEST_F(Yolo, ComparesRotatedBoxesThatOnlyTouchByTheirClasses) {
+  config_.proc_type = ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB;
+  Tensor layer({1, 4 + 3 + 1, 1, 2});
+  for (const int col : {0, 1}) put(layer, 0, 0, 0, col, {0.5f, 0.5f, 0.5f, 0.5f, 3, kNothing, kNothing, 0.25f});
+  for (const auto &[multi, limit, expected] : {std::tuple(0, 0.11f, 2), {1, 0.11f, 1}, {1, 0.13f, 2}}) {
+    config_.multi_objects = multi;
+    setNms(limit, {1, 1, 1});
+    ASSERT_EQ(run({layer}), 0);
+    EXPECT_EQ(result_->activeRows(), expected) << multi << ", " << limit;
+  }
+}
+
 TEST_F(Yolo, TakesBoxesThatTheNetworkDecoded) {
   config_.input_protocol = YOLOPOST_INPUT_PICO;
   config_.net_width = 128;
@@ -437,6 +507,11 @@ TEST_F(Yolo, TakesBoxesThatTheNetworkDecoded) {
   ASSERT_EQ(run({perImage, tables}), 0);
   ASSERT_EQ(rows().size(), 2u);
   EXPECT_EQ(rows()[1].image, 1u);
+  const Tensor endless({2, 1, 6, 1}, {0, 0, 9, 9, INFINITY, 0, 0, 0, 9, 9, 0.7f, 1});
+  config_.user_data_chn_num = 2;
+  ASSERT_EQ(run({perImage, endless}), 0);
+  ASSERT_EQ(rows().size(), 1u);
+  EXPECT_EQ(rows()[0].user_data_offset, 0u) << "the table has no channels to copy";
   const Tensor none({1, 1, 1, 2}, {0.9f, -3});
   ASSERT_EQ(run({none, table}), 0);
   EXPECT_EQ(rows().size(), 0u);
@@ -473,6 +548,7 @@ TEST_F(Yolo, RefusesWhatDoesNotFit) {
       {"layer_num = 11 > MAX_YOLO_LAYER_NUM = 10 ,is not supported.\n", std::vector<kepo_matrix_t>(11, layer), {}},
       {"data_type = 0 is not supported.\n", {layer, bytes}, {}},
       {"data_order = 0 is not supported for data_type 5.\n", {turned}, {}},
+      {"not support data_order:0\n", {turned}, [](Config &config) { config.opt_mode = YOLOPOST_OPT_NMS_NEAR; }},
       {"too few", {layer}, [](Config &config) { config.user_data_chn_num = 1; }},
       {"userNum = 1 ",
        {layer},

@@ -31,15 +31,19 @@ class AnchorFreeDecoder {
         config_(call.config),
         hasAngle_(config_.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB),
         activeClasses_(config_.active_class_num != 0 ? config_.active_class_num : config_.classes),
-        regMax_((call.layers[0].channels() - config_.classes - hasAngle_) / 4) {}
+        regMax_(yolo_reg_max(call)) {}
 
   // Logs what is not supported.
   bool accepts(yra::Where where) const;
   uint64_t workSize() const { return std::max(channels(), kBlock); }
 
-  // Calls found(place, channels) for every cell that has a class above its threshold.
-  template <class Found>
-  void search(int layer, int image, const Found &found) const;
+  // Calls found(place, channels) for every cell in which the value of some class is above bar(class).
+  template <class Bar, class Found>
+  void search(int layer, int image, const Bar &bar, const Found &found) const;
+  float bestValue(const float *channels) const {
+    const float *const values = channels + 4 * regMax_;
+    return values[indexOfLargest(values, activeClasses_)];
+  }
   // Calls passed(class, value) for the best class of a cell, or in multi-class mode for all, if above their thresholds.
   template <class Passed>
   void classify(const float *channels, const Passed &passed) const;
@@ -52,7 +56,8 @@ class AnchorFreeDecoder {
 
  private:
   int channels() const { return 4 * regMax_ + config_.classes + hasAngle_; }
-  void markCells(const YoloLayer &layer, const uint8_t *firstClass, int cells, int32_t *marks) const;
+  template <class Bar>
+  void markCells(const YoloLayer &layer, const uint8_t *firstClass, int cells, const Bar &bar, int32_t *marks) const;
 
   YoloCall &call_;
   const zqyra_alg_utils_yolopost_config_tag &config_;
@@ -64,11 +69,6 @@ class AnchorFreeDecoder {
 bool AnchorFreeDecoder::accepts(yra::Where where) const {
   if (config_.user_data_chn_num != 0) {
     ALG_LOG_ERR_AT(where, "userNum = %d  is not supported\n", config_.user_data_chn_num);
-    return false;
-  }
-  if (config_.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26 && regMax_ != 1) {
-    ALG_LOG_ERR_AT(where, "yolov26 only support reg_max is 1, now c:%d classNum:%d reg_max:%d\n",
-                   call_.layers[0].channels(), config_.classes, regMax_);
     return false;
   }
   for (int i = 0; i < call_.layerCount; ++i) {
@@ -86,8 +86,8 @@ bool AnchorFreeDecoder::accepts(yra::Where where) const {
   return true;
 }
 
-template <class Found>
-void AnchorFreeDecoder::search(int layerIndex, int image, const Found &found) const {
+template <class Bar, class Found>
+void AnchorFreeDecoder::search(int layerIndex, int image, const Bar &bar, const Found &found) const {
   int32_t marks[kBlock];
   const YoloLayer &layer = call_.layers[layerIndex];
   const bool isOneLine = layer.rowStep() == layer.width() * layer.colStep();
@@ -96,7 +96,7 @@ void AnchorFreeDecoder::search(int layerIndex, int image, const Found &found) co
     const uint8_t *const firstClass = layer.at(image, 4 * regMax_, line);
     for (int begin = 0; begin < length; begin += kBlock) {
       const int cells = std::min(kBlock, length - begin);
-      markCells(layer, firstClass + begin * layer.colStep(), cells, marks);
+      markCells(layer, firstClass + begin * layer.colStep(), cells, bar, marks);
       for (int i = 0; i < cells; ++i) {
         if (!marks[i]) continue;
         const YoloPlace place{layerIndex, image, 0, line + (begin + i) / layer.width(), (begin + i) % layer.width()};
@@ -106,17 +106,18 @@ void AnchorFreeDecoder::search(int layerIndex, int image, const Found &found) co
   }
 }
 
-// A mark is not 0 when some class is above its threshold. Stored by channels, each class is a plane of cells; else each
+// A mark is not 0 when some class is above its bar. Stored by channels, each class is a plane of cells; else each
 // cell has its classes side by side.
-void AnchorFreeDecoder::markCells(const YoloLayer &layer, const uint8_t *firstClass, int cells, int32_t *marks) const {
+template <class Bar>
+void AnchorFreeDecoder::markCells(const YoloLayer &layer, const uint8_t *firstClass, int cells, const Bar &bar,
+                                  int32_t *marks) const {
   std::fill_n(marks, cells, 0);
-  const float *const logits = call_.logits;
   if (layer.order() == yra::NHWC) {
     for (int i = 0; i < cells; ++i) {
       const uint8_t *const first = firstClass + i * layer.colStep();
       const float *const values = layer.read(first, layer.channelStep(), activeClasses_, call_.work);
       int32_t mark = 0;
-      for (int c = 0; c < activeClasses_; ++c) mark |= values[c] > logits[c];
+      for (int c = 0; c < activeClasses_; ++c) mark |= values[c] > bar(c);
       marks[i] = mark;
     }
     return;
@@ -124,7 +125,7 @@ void AnchorFreeDecoder::markCells(const YoloLayer &layer, const uint8_t *firstCl
   for (int c = 0; c < activeClasses_; ++c) {
     const uint8_t *const first = firstClass + c * layer.channelStep();
     const float *const values = layer.read(first, layer.colStep(), cells, call_.work);
-    const float logit = logits[c];
+    const float logit = bar(c);
     for (int i = 0; i < cells; ++i) marks[i] |= values[i] > logit;
   }
 }
@@ -158,14 +159,56 @@ void AnchorFreeDecoder::setBox(const float *channels, yolo_candidate &candidate)
                    (top + bottom) * cellHeight};
 }
 
+// YoloV10 suppresses nothing: it takes the best cells of a group, then the best of their classes that pass. Until the
+// end, scores are values before the logistic function.
+void selectBest(YoloCall &call, const AnchorFreeDecoder &decoder, const yra::ImageRange &images) {
+  const int limit = call.config.maxObjectNum;
+  yolo_candidate *const chosen = call.candidates, *const cells = chosen + limit;
+
+  yra::BestPlaces bestCells(&cells->score, sizeof *cells, limit);
+  const auto bar = [below = std::nextafter(call.lowestLogit, -INFINITY)](int) { return below; };
+  call.forEachOutput(images, [&](int layer, int image) {
+    decoder.search(layer, image, bar, [&](const YoloPlace &place, const float *channels) {
+      const float value = decoder.bestValue(channels);
+      const int64_t i = bestCells.find(value);
+      if (i < 0) return;
+      cells[i] = {};
+      cells[i].score = value;
+      cells[i].place = place;
+    });
+  });
+
+  yra::BestPlaces bestClasses(&chosen->score, sizeof *chosen, limit);
+  std::for_each_n(cells, bestCells.count(), [&](yolo_candidate &cell) {
+    const float *const channels = decoder.read(cell.place);
+    decoder.setBox(channels, cell);
+    if (!cell.isFinite()) return;
+    decoder.classify(channels, [&](int class_id, float value) {
+      const int64_t i = bestClasses.find(value);
+      if (i < 0) return;
+      chosen[i] = cell;
+      chosen[i].score = value;
+      chosen[i].class_id = class_id;
+    });
+  });
+  call.count = static_cast<int>(bestClasses.count());
+  for (int i = 0; i < call.count; ++i) chosen[i].score = yra::logistic(chosen[i].score);
+}
+
 }  // namespace
+
+int yolo_reg_max(const YoloCall &call) {
+  const int angles = call.config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB;
+  return (call.layers[0].channels() - call.config.classes - angles) / 4;
+}
 
 int yolov8_inner_process(YoloCall &call) {
   const AnchorFreeDecoder decoder(call);
   if (!decoder.accepts(YRA_HERE) || !call.hasKnownOrders(YRA_HERE)) return -1;
   if (!call.readLimits(YRA_HERE, "thresh ptr", "nms_class ptr") || !call.begin(decoder.workSize())) return -1;
   return call.run([&](int layer, int image) {
-    decoder.search(layer, image, [&](const YoloPlace &place, const float *channels) {
+    const auto bar = [logits = call.logits](int class_id) { return logits[class_id]; };
+    decoder.search(layer, image, bar, [&](const YoloPlace &place, const float *channels) {
       yolo_candidate &candidate = call.next(place);
       decoder.classify(channels, [&](int class_id, float value) {
         const float score = yra::logistic(value);
@@ -191,28 +234,12 @@ int yolov10_inner_process(YoloCall &call) {
       return -1;
     }
   }
-  const int limit = call.config.maxObjectNum;
   if (!decoder.accepts(YRA_HERE) || !call.readLimits(YRA_HERE, "thresh ptr", "nms_class ptr") ||
-      !call.begin(decoder.workSize(), limit)) {
+      !call.begin(decoder.workSize(), 2 * int64_t{call.config.maxObjectNum})) {
     return -1;
   }
   for (int group = 0; group < call.groups.count(); ++group) {
-    // The best are found by their values, of which the scores follow.
-    yra::BestPlaces places(&call.candidates->score, sizeof(yolo_candidate), limit);
-    call.forEachOutput(call.groups[group], [&](int layer, int image) {
-      decoder.search(layer, image, [&](const YoloPlace &place, const float *channels) {
-        decoder.classify(channels, [&](int class_id, float value) {
-          const int64_t i = places.find(value);
-          if (i >= 0) call.candidates[i] = {{}, value, class_id, nullptr, 0, 0, place, {}};
-        });
-      });
-    });
-    call.count = static_cast<int>(places.count());
-    for (int i = 0; i < call.count; ++i) {
-      yolo_candidate &candidate = call.candidates[i];
-      decoder.setBox(decoder.read(candidate.place), candidate);
-      candidate.score = candidate.isFinite() ? yra::logistic(candidate.score) : 0;
-    }
+    selectBest(call, decoder, call.groups[group]);
     call.writeRows();
   }
   return call.rows.publish();

@@ -242,7 +242,15 @@ int yolo_anchor_process(YoloCall &call) {
                                    [&](const Family &each) { return each.type == call.config.proc_type; });
   if (family == std::end(kFamilies)) return -1;
   AnchorDecoder decoder(call, *family);
-  call.comparesNeighbours = call.config.opt_mode == YOLOPOST_OPT_NMS_NEAR;
-  if (!decoder.accepts() || !call.readLimits(YRA_HERE, "thresh", "nms_class")) return -1;
-  return decoder.run();
+  return decoder.accepts() ? decoder.run() : -1;
+}
+
+int yolo_fast(YoloCall &call) {
+  if (call.layers[0].order() == yra::UNKNOWN_ORDER) {
+    ALG_LOG_ERR("not support data_order:%d\n", call.layers[0].order());
+    return -1;
+  }
+  call.isMultiClass = call.config.multi_objects && call.nms.ofClass;  // with a single class, too
+  call.comparesNeighbours = true;
+  return yolo_anchor_process(call);
 }

@@ -82,6 +82,7 @@ class Suppression {
 
  private:
   bool isAlive(int i) const { return i >= 0 && candidates_[i].alive != 0; }
+  bool meet(int i, int j) const { return shapes_[i].bounds.meet(shapes_[j].bounds); }
   float yolo_box_iou(int i, int j) const;
   bool compareClasses(int i, int j);
   template <class Concerns>
@@ -102,7 +103,6 @@ class Suppression {
 };
 
 float Suppression::yolo_box_iou(int i, int j) const {
-  if (!shapes_[i].bounds.meet(shapes_[j].bounds)) return 0;
   const yolo_candidate &a = candidates_[i], &b = candidates_[j];
   switch (type_) {
     case ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB:
@@ -118,14 +118,16 @@ float Suppression::yolo_box_iou(int i, int j) const {
 
 void Suppression::yolo_nms() {
   yra::suppress(candidates_, count_, [this](const yolo_candidate &a, const yolo_candidate &b) {
-    const float overlap = yolo_box_iou(static_cast<int>(&a - candidates_), static_cast<int>(&b - candidates_));
-    return call_.nms.exceeded(overlap, a.class_id, b.class_id);
+    const int i = static_cast<int>(&a - candidates_), j = static_cast<int>(&b - candidates_);
+    return meet(i, j) && call_.nms.exceeded(yolo_box_iou(i, j), a.class_id, b.class_id);
   });
 }
 
 // Takes from two candidates what they may not both have: all from the lower one, or single classes. Whether the first
 // one lost all at once.
 bool Suppression::compareClasses(int i, int j) {
+  // Distributions reach beyond the bounds of their boxes.
+  if (type_ != ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB && !meet(i, j)) return false;
   const float overlap = yolo_box_iou(i, j);
   if (!(overlap > 0)) return false;
   yolo_candidate &a = candidates_[i], &b = candidates_[j];

@@ -53,7 +53,7 @@ void writeImage(YoloCall &call, int image) {
     candidate.score = score;
     candidate.class_id = static_cast<int32_t>(class_id);
     candidate.place.image = image;
-    if (candidate.isFinite()) call.writeRow(candidate);
+    if (candidate.isFinite() && std::isfinite(score)) call.writeRow(candidate);
   }
 }
 

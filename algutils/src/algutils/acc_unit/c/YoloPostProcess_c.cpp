@@ -49,7 +49,7 @@ bool YoloCall::hasKnownOrders(yra::Where where) const {
 bool YoloCall::readLimits(yra::Where where, const char *threshName, const char *nmsName) {
   thresh = floatsOf(config, config.thresh, config.classes);
   if (config.nms_class) nms.ofClass = floatsOf(config, config.nms_class, config.classes);
-  isMultiClass = config.multi_objects && nms.ofClass && (config.classes != 1 || comparesNeighbours);
+  isMultiClass = config.multi_objects && nms.ofClass && config.classes != 1;
   const char *const missing = !thresh ? threshName : config.nms_class && !nms.ofClass ? nmsName : nullptr;
   if (missing) ALG_LOG_ERR_AT(where, "%s is NULL\n", missing);
   return !missing;
@@ -61,10 +61,10 @@ bool YoloCall::begin(uint64_t workFloats, uint64_t candidateCount) {
 }
 
 bool YoloCall::takeMemory(uint64_t candidateCount) {
-  const uint64_t classes = config.classes;
-  if (!yra::takeScratch(unit, yra::span(work, workSize), yra::span(logits, classes),
-                        yra::span(candidates, candidateCount), yra::span(shapes, candidateCount),
-                        yra::span(probs, isMultiClass ? candidateCount * classes : 0), yra::span(grid, gridSize()))) {
+  const uint64_t classes = config.classes, places = candidateCount + 1;
+  if (!yra::takeScratch(unit, yra::span(work, workSize), yra::span(logits, classes), yra::span(candidates, places),
+                        yra::span(shapes, candidateCount), yra::span(probs, isMultiClass ? places * classes : 0),
+                        yra::span(grid, gridSize()))) {
     return false;
   }
   capacity = static_cast<int>(std::min<uint64_t>(candidateCount, INT32_MAX));
@@ -79,9 +79,9 @@ uint64_t YoloCall::gridSize() const {
   return comparesNeighbours && isMultiClass ? size * groups.size() : 0;
 }
 
-// Past the capacity the last place serves again, since the group will be decoded once more.
+// One place behind the capacity serves all that come too late; if any is kept, the group is decoded once more.
 yolo_candidate &YoloCall::next(const YoloPlace &place) {
-  const int i = std::min(count, capacity - 1);
+  const int i = std::min(count, capacity);
   yolo_candidate &candidate = candidates[i];
   candidate = {};
   candidate.place = place;
@@ -117,7 +117,15 @@ int AlgUtilsACCUnit::YoloPostProcess(zqyra_alg_utils_yolopost_config_tag *config
     }
   }
   if (config->input_protocol == YOLOPOST_INPUT_PICO) return yolo_pico_process(call);
-  if (hasAnchors(config->proc_type)) return yolo_anchor_process(call);
+  if (hasAnchors(config->proc_type)) {
+    if (!call.readLimits(YRA_HERE, "thresh", "nms_class")) return -1;
+    return config->opt_mode == YOLOPOST_OPT_NMS_NEAR ? yolo_fast(call) : yolo_anchor_process(call);
+  }
+  if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26 && yolo_reg_max(call) != 1) {
+    ALG_LOG_ERR("yolov26 only support reg_max is 1, now c:%d classNum:%d reg_max:%d\n", call.layers[0].channels(),
+                config->classes, yolo_reg_max(call));
+    return -1;
+  }
   const bool isV10 = config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV10;
   return isV10 ? yolov10_inner_process(call) : yolov8_inner_process(call);
 }

@@ -28,6 +28,7 @@ struct yolo_candidate {
   bool isFinite() const;
   // In multi-class mode.
   void addClass(int index, float prob) {
+    if (!(prob > 0)) return;
     probs[index] = prob;
     ++alive;
     if (prob > score) {
@@ -82,7 +83,8 @@ struct YoloCall {
     }
   }
 
-  // Room for the next candidate. It counts when it is kept; one without a finite place never is.
+  // Room for the next candidate, also when there is no more. It counts when it is kept; one without a finite place
+  // never is.
   yolo_candidate &next(const YoloPlace &place);
   void keep(const yolo_candidate &candidate);
 
@@ -130,9 +132,13 @@ struct YoloCall {
 
 // The decoders. They return the call's status.
 int yolo_anchor_process(YoloCall &call);    // with anchors
+int yolo_fast(YoloCall &call);              // the same, but of many candidates only neighbours are compared
 int yolov8_inner_process(YoloCall &call);   // without: YoloV8, YoloV8_OBB, YoloV26
 int yolov10_inner_process(YoloCall &call);  // without suppression
 int yolo_pico_process(YoloCall &call);      // boxes that the network has decoded itself
+
+// Without anchors: the bins of each side of a box, by the channels of the first output.
+int yolo_reg_max(const YoloCall &call);
 
 // The entry with the largest value, the first of equal ones; -1 when no value is a number.
 inline int indexOfLargest(const float *values, int count) {

@@ -14,6 +14,11 @@ bool hasPolygons(const YoloCall &call) {
   return call.config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_Yolo_Poly;
 }
 
+// A table of decoded boxes has none.
+uint32_t userChannels(const YoloCall &call) {
+  return call.config.input_protocol == YOLOPOST_INPUT_PICO ? 0 : call.config.user_data_chn_num;
+}
+
 void setShape(const YoloCall &call, const yolo_candidate &candidate, Row &row) {
   const yra::Box box = call.picture.box(candidate.box);
   row.x = box.x;
@@ -44,7 +49,7 @@ void writeRow(YoloCall &call, const yolo_candidate &candidate, int class_id, flo
   auto *const place = static_cast<uint8_t *>(call.rows.place(score));
   if (!place) return;
   const YoloLayer &layer = call.layers[candidate.place.layer];
-  const bool hasUserData = call.config.user_data_chn_num != 0;
+  const bool hasUserData = userChannels(call) != 0;
   AnyRow row{};
   setShape(call, candidate, row);
   row.score = score;
@@ -58,18 +63,20 @@ void writeRow(YoloCall &call, const yolo_candidate &candidate, int class_id, flo
   if (hasUserData) yolo_fill_user_data(call, candidate.place, place);
 }
 
-template <class AnyRow>
-void writeRowsFor(YoloCall &call, const yolo_candidate &candidate) {
-  if (!candidate.probs) return writeRow<AnyRow>(call, candidate, candidate.class_id, candidate.score);
+void yolo_output_single(YoloCall &call, const yolo_candidate &candidate, int class_id, float score) {
+  (hasPolygons(call) ? writeRow<PolygonRow> : writeRow<Row>)(call, candidate, class_id, score);
+}
+
+void yolo_output_multi(YoloCall &call, const yolo_candidate &candidate) {
   for (int c = 0; c < call.config.classes; ++c) {
-    if (candidate.probs[c] > 0) writeRow<AnyRow>(call, candidate, c, candidate.probs[c]);
+    if (candidate.probs[c] > 0) yolo_output_single(call, candidate, c, candidate.probs[c]);
   }
 }
 
 }  // namespace
 
 bool YoloCall::openRows() {
-  const int64_t userData = int64_t{config.user_data_chn_num} * sizeof(float);
+  const int64_t userData = int64_t{userChannels(*this)} * sizeof(float);
   return hasPolygons(*this)
              ? rows.open(sizeof(PolygonRow) + userData, offsetof(PolygonRow, score), config.maxObjectNum,
                          groups.count())
@@ -78,7 +85,8 @@ bool YoloCall::openRows() {
 
 void YoloCall::writeRow(const yolo_candidate &detection) {
   if (!(detection.score > 0)) return;
-  hasPolygons(*this) ? writeRowsFor<PolygonRow>(*this, detection) : writeRowsFor<Row>(*this, detection);
+  if (detection.probs) return yolo_output_multi(*this, detection);
+  yolo_output_single(*this, detection, detection.class_id, detection.score);
 }
 
 void YoloCall::writeRows() {
