@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "algutils/include/img_preprocess.h"
@@ -10,10 +11,13 @@
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
+#include "algutils/src/algutils/acc_unit/c/CnnPreProcNormalize_c.h"
+#include "platform/host/device_memory.h"
 #include "tests/algutils/imgpreprocess/guarded_picture.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/allocation_count.h"
 #include "tests/support/data_types.h"
+#include "tests/support/tensor.h"
 
 namespace {
 
@@ -191,6 +195,40 @@ TEST_F(NetworkInputTest, DrawsEveryColourSpaceIntoEveryOtherOnAColouredGround) {
   }
 }
 
+// Whatever the sides and the order of the steps, a picture of one colour is refused or covers all of the input.
+TEST_F(NetworkInputTest, OddAndTinySidesAreDrawnWholeOrNotAtAll) {
+  param.csc_param = &csc;
+  param.dest_data_type = CNN_PREPROCESS_DEST_32F;
+  const Numbers rgb{200, 90, 30}, yuv{116, 85, 181};
+  int drawn = 0;
+  for (const Form &form : forms()) {
+    if (form.space == GRAY) continue;
+    for (const auto &[srcWidth, srcHeight] : {std::pair(2, 2), {4, 6}, {20, 18}}) {
+      const Image image(form.space, srcWidth, srcHeight);
+      image.paint(strchr(form.planes[0].samples, 'Y') ? yuv : rgb);
+      for (const auto &[width, height] : {std::pair(1, 8), {2, 2}, {3, 4}, {6, 17}, {7, 18}, {9, 33}, {20, 18}}) {
+        for (const uint32_t order : {0, 1, 2}) {
+          SCOPED_TRACE(testing::Message() << form.space << ", " << srcWidth << " to " << width << ", order " << order);
+          csc.is_cvt_first = order;
+          const Input input({1, 3, height, width}, KEPO_MATRIX_32F);
+          if (run({image}, input) != 0) {
+            EXPECT_TRUE(input.isOld());
+            continue;
+          }
+          ++drawn;
+          int wrong = 0;
+          for (int i = 0; i < 3 * height * width; ++i) {
+            const int c = i / width / height;
+            wrong += !(std::abs(input.at<float>({0, c, i / width % height, i % width}) - rgb[c]) <= 3);
+          }
+          EXPECT_EQ(wrong, 0);
+        }
+      }
+    }
+  }
+  EXPECT_GT(drawn, 300);
+}
+
 // Of each type, for a sample and its number in the order R, G, B.
 struct Element {
   uint32_t dest, base;
@@ -319,6 +357,32 @@ TEST_F(NetworkInputTest, ValuesWorkedOutByHand) {
   }
 }
 
+TEST_F(NetworkInputTest, NormalisesWholeBatches) {
+  const float means[] = {10, 20, 30};
+  param.mean_mode = 2;
+  param.mean = means;
+  param.norm_mode = 2;
+  // Of three indexes with two pictures each, two are in use.
+  const Tensor::Index sizes{3, 3, 2, 2, 17};
+  Tensor samples(sizes, KEPO_MATRIX_8U), floats(sizes), fixed(sizes, KEPO_MATRIX_32S_Q12);
+  samples.fill(94);
+  const auto expectPlanes = [](const Tensor &tensor, const std::vector<double> &planes, double old) {
+    tensor.forEach([&](const Tensor::Index &at) { ASSERT_EQ(tensor.stored(at), at[0] < 2 ? planes[at[1]] : old); });
+  };
+  EXPECT_EQ(subMeanAndNormalizeU8toF32(samples, floats, 4, &param, KEPO_YRA_COLORSPACE_YUV420SP), -2);
+  EXPECT_NE(log.take().find("Not support color space:2\n"), std::string::npos);
+  EXPECT_EQ(subMeanAndNormalizeU8toF32(samples, floats, 8, &param, KEPO_YRA_COLORSPACE_BGRP), -1);
+  ASSERT_EQ(subMeanAndNormalizeU8toF32(samples, floats, 4, &param, KEPO_YRA_COLORSPACE_BGRP), 0);
+  expectPlanes(floats, {0.5, 74 / 128.0, 84 / 128.0}, 0);
+  param.dest_data_type = CNN_PREPROCESS_DEST_32S_Q12;
+  ASSERT_EQ(subMeanAndNormalizeU8toS32(samples, fixed, 4, &param, KEPO_YRA_COLORSPACE_RGBP), 0);
+  expectPlanes(fixed, {84 * 32, 74 * 32, 64 * 32}, 0);
+  param.dest_data_type = CNN_PREPROCESS_DEST_8BIT;
+  KEPO_Matrix_SetScaleAndBias(samples, 64, 5);
+  ASSERT_EQ(subMeanAndNormalizeAndQuantizeU8toU8(samples, samples, 4, &param, KEPO_YRA_COLORSPACE_RGBP), 0);
+  expectPlanes(samples, {47, 42, 37}, 94);
+}
+
 TEST_F(NetworkInputTest, DrawsIntoRectangles) {
   const Image image(GRAY, 32, 16);
   image.paint({100});
@@ -445,6 +509,38 @@ TEST_F(NetworkInputTest, RefusesBeforeItWrites) {
   for (const KEPO_Rect_t &outside :
        {KEPO_Rect_t{{-2, 0}, {7, 7}}, {{0, 0}, {16, 7}}, {{0, 0}, {7, 8}}, {{5, 5}, {4, 7}}}) {
     refused(run({rgb}, words, {outside}), words, "");
+  }
+}
+
+TEST_F(NetworkInputTest, RefusesPicturesAndPlacesThatItCannotReach) {
+  const Input input({1, 3, 8, 16});
+  zqyra_pic_tag physical = GuardedPicture(NV12, 32, 16).pic;
+  physical.buffer_addr2 = std::exchange(physical.buffer_addr1, {});
+  kepo_image_t image = nullptr;
+  ASSERT_EQ(KEPO_Image_Create_FromZqyraPicImg(&image, &physical, KEPO_BUFFER_F_PTR_HW), 0);
+  EXPECT_EQ(run({image}, input), -1);
+  EXPECT_EQ(KEPO_Image_Destroy(image), 0);
+
+  const Image i444(ZQYRA_COLORSPACE_I444, 32, 16);
+  ctrl.dst_cs = KEPO_YRA_COLORSPACE_YUV444;
+  ctrl.dst_rect_flag = 1;
+  EXPECT_EQ(run({i444}, input, {{{4, 2}, {11, 7}}}), -1);
+  EXPECT_TRUE(input.isOld());
+  EXPECT_EQ(run({i444}, input, {{{0, 0}, {11, 7}}}), 0);
+}
+
+TEST_F(NetworkInputTest, TheNetworkSeesAllOfAGrowingBatch) {
+  const Image image(GRAY, 16, 8);
+  const Tensor input({3, 1, 8, 16}, KEPO_MATRIX_8U);
+  ctrl.dst_cs = KEPO_YRA_COLORSPACE_Y;
+  for (const int count : {1, 3, 2}) {
+    image.paint({count});
+    ASSERT_EQ(run(std::vector<kepo_image_t>(count, image), input), 0);
+    ASSERT_EQ(KEPO_Matrix_Read_HW(input), 0);
+    const int bytes = count * 8 * 16;
+    const auto *const seen =
+        nvt_host::deviceView(reinterpret_cast<uintptr_t>(KEPO_Matrix_Ptr2_HW(input, nullptr)), bytes);
+    EXPECT_EQ(std::count(seen, seen + bytes, count), bytes);
   }
 }
 

@@ -69,6 +69,7 @@ TEST(Placement, KeepsThePicturesShape) {
       {1, 0, 1920, 1080, 640, 360, {0, 0, 640, 360}},
       {1, 1, 200, 100, 64, 64, {0, 16, 64, 32}},
       {1, 0, 100, 0, 64, 64, {0, 32, 64, 0}},
+      {1, 0, 0, 0, 64, 64, {0, 0, 0, 64}},
       {1, 0, 65536, 65536, 65536, 65536, {0, 0, 65536, 65536}},
   };
   for (const auto &row : rows) {
@@ -216,6 +217,21 @@ TEST(PadFill, ChoosesTheMatrixByModeAndEnvironment) {
     EXPECT_EQ((Numbers{canvas.at(0, 3, 3, 1)[0], canvas.at(1, 1, 1, 1)[0], canvas.at(2, 1, 1, 1)[0]}), row.samples);
     yra::env::unset("IMAGE_DECODE_CSC_MODE");
   }
+}
+
+TEST(PadFill, TellsTheColourInYuv) {
+  AlgLogCapture log;
+  CNNPreProcessCscParam csc{};
+  csc.fill_color = 0x204060;
+  const Canvas rgb(ZQYRA_COLORSPACE_BGR24P), yuv(ZQYRA_COLORSPACE_I422);
+  uint32_t colour = 0;
+  EXPECT_EQ(get_yuv_fill_color(&csc, &yuv, &colour), 0);
+  EXPECT_EQ(colour, 76u | 109 << 8 | 144 << 16);
+  csc.csc_mode = 5;
+  EXPECT_EQ(get_yuv_fill_color(&csc, &yuv, &colour), -1);
+  EXPECT_EQ(get_yuv_fill_color(&csc, &rgb, &colour), 0);
+  EXPECT_EQ(colour, csc.fill_color);
+  EXPECT_EQ(get_yuv_fill_color(&csc, nullptr, &colour), -1);
 }
 
 TEST(PadFill, RefusesBeforeItPaints) {

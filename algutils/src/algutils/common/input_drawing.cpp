@@ -69,7 +69,7 @@ InputPainter::Steps InputPainter::stepsOf(const InputDrawing &drawing) const {
   const bool converts = src.colorSpace != drawing.slot.image_info.color_space;
   const bool resizes = src.width != drawing.place.width || src.height != drawing.place.height;
   if (converts && resizes) {
-    return param_.is_cvt_first == 1 ? Steps{{kConvert, kResize}, 2} : Steps{{kResize, kConvert}, 2};
+    return param_.is_cvt_first ? Steps{{kConvert, kResize}, 2} : Steps{{kResize, kConvert}, 2};
   }
   return {{converts ? kConvert : kResize}, converts || resizes};
 }

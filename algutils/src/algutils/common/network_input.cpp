@@ -19,15 +19,22 @@ using yra::Where;
 
 constexpr uint32_t kDrawNothing = 2;  // a dst_fill_flag
 
-zqyra_image_resize_param_tag optionsOf(const CNNPreProcessParam &param) {
-  if (param.csc_param) return *param.csc_param;
-  zqyra_image_resize_param_tag options{};
+// What holds without a csc_param.
+CNNPreProcessCscParam default_csc_param(uint32_t default_fixed_scale) {
+  CNNPreProcessCscParam options{};
   options.size = sizeof options;
-  if (param.default_fixed_scale == 1) {
+  if (default_fixed_scale == 1) {
     options.is_fixed_scale = 1;
     options.fill_color = 0x808080;
   }
   return options;
+}
+
+// Whether a picture can be narrowed to begin at another pixel than its first.
+bool canBeCropped(const zqyra_pic_tag &picture) {
+  zqyra_pic_tag part = picture;
+  crop_picture(&part, 1, 0, 1, 1);
+  return part.buffer_addr1.addr1 != picture.buffer_addr1.addr1;
 }
 
 // The pass that makes the elements of an input, as the log names it.
@@ -74,7 +81,7 @@ class NetworkInput {
         ctrl_(*call.ctrl),
         targets_(call),
         rects_(call.rect, call.src_num, ctrl_.dst_rect_flag),
-        options_(optionsOf(*call.param)),
+        options_(call.param->csc_param ? *call.param->csc_param : default_csc_param(call.param->default_fixed_scale)),
         toolOptions_(options_) {
     toolOptions_.is_fixed_scale = 0;  // pictures are placed here
   }
@@ -218,7 +225,7 @@ bool NetworkInput::place(uint32_t i, bool align, InputDrawing &drawing) {
   yra::Area &area = drawing.place;
   rect_to_roi(&rect, align, &area.x, &area.y, &area.width, &area.height);
   if (!drawing.isDrawn) area = {};  // all of the slot is painted
-  return true;
+  return (area.x == 0 && area.y == 0) || canBeCropped(drawing.slot);
 }
 
 bool NetworkInput::keepShape(bool align, InputDrawing &drawing) {
@@ -244,7 +251,7 @@ bool NetworkInput::hasUsableSides(const InputDrawing &drawing) {
   const bool resizes = src.width != width || src.height != height;
   if (!resizes || std::min({src.width, src.height, width, height}) >= 2) return true;
   const bool converts = src.color_space != drawing.slot.image_info.color_space;
-  const bool convertsFirst = converts && options_.is_cvt_first == 1, resizesFirst = converts && !convertsFirst;
+  const bool convertsFirst = converts && options_.is_cvt_first, resizesFirst = converts && !convertsFirst;
   LOG_INPUT_FAULT(tools_, "%s width,height[%d:%d], dst_img width,height[%d:%d], must be greater than or equal to 2\n",
                   resizesFirst    ? "resize_dst_img"
                   : convertsFirst ? "convert_dst_img"

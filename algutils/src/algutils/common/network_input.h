@@ -13,7 +13,8 @@
 
 namespace yra {
 
-// Works on one picture at a time, from its first pixel to its last. Results: 0, or no usable picture.
+// Works on one picture at a time, from its first pixel to its last, and without the unit's scratch memory, which the
+// kernel holds meanwhile. Results: 0, or no usable picture.
 class PictureTools {
  public:
   // Stretches the picture, within one colour space.

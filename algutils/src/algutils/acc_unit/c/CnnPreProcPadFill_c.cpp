@@ -2,7 +2,6 @@
 #include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <iterator>
 #include <optional>
@@ -86,9 +85,8 @@ uint32_t cscMode(uint32_t otherwise) {
   return *name == "BT601" ? 1 : *name == "JPEG" ? 2 : *name == "BT709" ? 3 : otherwise;
 }
 
-// The colour in the samples of the layout.
-std::optional<uint32_t> samplesOf(uint32_t color, uint32_t mode, const Layout &layout, yra::Where where) {
-  if (!layout.isYuv || (color & 0xFFFFFF) == kGrey) return color;
+std::optional<uint32_t> yuvOf(uint32_t color, uint32_t mode, yra::Where where) {
+  if ((color & 0xFFFFFF) == kGrey) return color;
   const yra::CscSet set = yra::cscSet(mode);
   if (set == yra::kNoCscSet) {
     ALG_LOG_ERR_AT(where, "not support csc mode: %d\n", mode);
@@ -104,8 +102,7 @@ std::optional<uint32_t> samplesOf(uint32_t color, uint32_t mode, const Layout &l
 uint32_t convertRgbPixelToYuv(uint8_t r, uint8_t g, uint8_t b, uint8_t *c0, uint8_t *c1, uint8_t *c2,
                               const float matrix[12]) {
   const auto component = [=](const float *row) {
-    const float colour = std::fma(row[2], float(b), std::fma(row[0], float(r), float(g) * row[1]));
-    return static_cast<uint8_t>(std::clamp(colour + row[3], 0.0f, 255.0f));
+    return yra::saturate<uint8_t>(yra::yuvChannel({row[0], row[1], row[2], row[3]}, r, g, b));
   };
   *c0 = component(matrix);
   *c1 = component(matrix + 4);
@@ -113,9 +110,11 @@ uint32_t convertRgbPixelToYuv(uint8_t r, uint8_t g, uint8_t b, uint8_t *c0, uint
 }
 
 int get_yuv_fill_color(const CNNPreProcessCscParam *param, const zqyra_pic_tag *picture, uint32_t *color) {
-  const Layout *const layout = param && picture && color ? layoutOf(picture->image_info.color_space) : nullptr;
-  const auto samples =
-      layout ? samplesOf(param->fill_color, param->csc_mode, *layout, YRA_HERE) : std::optional<uint32_t>();
+  if (!param || !picture || !color) return -1;
+  const uint32_t space = picture->image_info.color_space;
+  const bool isRgb = space == ZQYRA_COLORSPACE_RGB24 || space == ZQYRA_COLORSPACE_RGB24P ||
+                     space == ZQYRA_COLORSPACE_BGR24 || space == ZQYRA_COLORSPACE_BGR24P;
+  const auto samples = isRgb ? param->fill_color : yuvOf(param->fill_color, param->csc_mode, YRA_HERE);
   if (!samples) return -1;
   *color = *samples;
   return 0;
@@ -129,7 +128,7 @@ int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint3
     ALG_LOG_ERR("not support fill color : %d only support %d colors\n", info.color_space, int(std::size(kLayouts)));
     return -300;
   }
-  const std::optional<uint32_t> color = samplesOf(fill_color, cscMode(csc_mode), *layout, YRA_HERE);
+  const auto color = layout->isYuv ? yuvOf(fill_color, cscMode(csc_mode), YRA_HERE) : fill_color;
   if (!color) return -1;
   void *const addresses[] = {picture->buffer_addr1.addr1, picture->buffer_addr1.addr2, picture->buffer_addr1.addr3};
   for (int i = 0; i < 3; ++i) {

@@ -13,7 +13,7 @@ extern "C" {
 int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint32_t w, uint32_t h, uint32_t fill_color,
                            uint32_t csc_mode, uint8_t whole);
 
-// The record's fill_color as the samples of a picture: R, G, B or Y, U, V from the lowest byte on. 0 or -1.
+// The record's fill_color as Y, U, V from the lowest byte on; for pictures of 24-bit RGB as it is. 0 or -1.
 int get_yuv_fill_color(const CNNPreProcessCscParam *param, const zqyra_pic_tag *picture, uint32_t *color);
 
 // The matrix has three rows: factors of R, G and B, and a summand. Answers the third component.

@@ -4,6 +4,7 @@
 
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/include/letterbox.h"
 
 namespace {
 
@@ -20,10 +21,6 @@ void alignCorners(KEPO_Rect_t &rect) {
 bool isPlain(int32_t colorSpace) {
   return colorSpace == KEPO_YRA_COLORSPACE_Y ||
          (colorSpace >= KEPO_YRA_COLORSPACE_RGB && colorSpace <= KEPO_YRA_COLORSPACE_BGRP);
-}
-
-uint32_t scaled(uint32_t side, int32_t numerator, int32_t denominator) {
-  return denominator ? static_cast<uint32_t>(int64_t{side} * numerator / denominator) : 0;
 }
 
 void move(void *&address, size_t bytes) {
@@ -105,18 +102,12 @@ int get_cvt_flags(uint32_t *src_need_align, uint32_t *dst_need_align, int32_t sr
 
 int calc_fixed_scale_rect(int32_t mode, int32_t align, int32_t src_w, int32_t src_h, uint32_t dst_w, uint32_t dst_h,
                           uint32_t *x, uint32_t *y, uint32_t *w, uint32_t *h) {
-  const uint32_t mask = align ? ~1u : ~0u;
-  *x = *y = 0;
-  *w = dst_w;
-  *h = dst_h;
-  if (mode == 0) return 0;
-  if (int64_t{dst_h} * src_w <= int64_t{dst_w} * src_h) {
-    *w = scaled(dst_h, src_w, src_h) & mask;
-    if (mode == 1 || mode == 2) *x = ((dst_w - *w) / 2) & mask;
-  } else {
-    *h = scaled(dst_w, src_h, src_w) & mask;
-    *y = mode == 1 ? ((dst_h - *h) / 2) & mask : mode == 2 ? dst_h - *h : 0;
-  }
+  yra::Letterbox box = yra::letterbox(mode, align, src_w, src_h, dst_w, dst_h);
+  if (mode != 0 && src_w == 0 && src_h == 0) box.width = 0;  // it has no shape to keep
+  *x = box.x;
+  *y = box.y;
+  *w = box.width;
+  *h = box.height;
   return 0;
 }
 

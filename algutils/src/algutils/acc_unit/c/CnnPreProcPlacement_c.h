@@ -20,7 +20,7 @@ int calc_fixed_scale_rect(int32_t mode, int32_t align, int32_t src_w, int32_t sr
                           uint32_t *x, uint32_t *y, uint32_t *w, uint32_t *h);
 int rect_to_roi(const KEPO_Rect_t *rect, uint32_t align, uint32_t *x, uint32_t *y, uint32_t *w, uint32_t *h);
 
-// Narrows a picture to a rectangle within it.
+// Narrows a picture to a rectangle within it. Only those of gray, YUV 4:2:0 and RGB in any order get another start.
 int crop_picture(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint32_t w, uint32_t h);
 
 // Tells the caller, in dst_fill_result, what kind of border the input may have got.
