@@ -6,8 +6,11 @@
 // stride or rectangle outside the picture. Functions over arrays of pictures stop at the first pair that fails: those
 // before it are done, it and those after it are untouched.
 //
-// Entries without a suffix check their pictures first and run on the unit that "platform" stands for; null: the
-// portable one. Those with the suffix _c are portable, take pictures as they are, and leave the checks to the caller.
+// Entries without a suffix check their pictures first. Those with the suffix _c take pictures as they are, leave the
+// checks to the caller, and take a null record as one of zeros. All run the portable code, whatever "platform" is.
+//
+// Any threads may work at once on different destinations. Work memory stays with the thread that needed it, so that
+// frames allocate nothing once it is warm.
 //
 // Pictures come from the initialisers below: here a uv_stride of 0 does not mean that it follows from the stride.
 // Rectangles run parallel to pictures; a null array means none, and a rectangle replaces a picture's own start and
@@ -46,7 +49,8 @@ enum : uint32_t {
 enum : int32_t { ZQYRA_RESIZE_MODE_BILINEAR = 0, ZQYRA_RESIZE_MODE_AREA = 1 };
 
 // Converts a region of width x height pixels. Planes begin at the region's first pixel; those that a colour space lacks
-// are not looked at. The record tells the csc mode; a mode that the conversion lacks is logged, and answers 0 too.
+// are not looked at. Planes of RGB have equal strides. The record tells the csc mode; a mode that the conversion lacks
+// is logged, and answers 0 too.
 typedef int (*cvt_cs_func)(const uint8_t *const src[3], const uint32_t srcStrides[3], uint8_t *const dst[3],
                            const uint32_t dstStrides[3], int32_t width, int32_t height,
                            const zqyra_image_resize_param_tag *param);
@@ -60,7 +64,8 @@ struct zqyra_image_cnnpre_param_tag {
   uint32_t mean_mode;       // 1: the first mean for all channels; 2: one mean each; else none
   const float *mean_value;  // R, G, B
   uint32_t norm_mode;       // 1: 1/255; 2: 1/128; 3: the first value for all channels; 4: one value each; else 1.0
-  void *resize_buffer;      // work memory for the resized and the converted picture; null: taken for the call
+  // Work memory for the resized and the converted picture, each with its sizes rounded up to even; may be null.
+  void *resize_buffer;
   void *convert_buffer;
   uint32_t fixed_scale;                           // holds without csc_param: 1 keeps the shape, centred on grey
   const zqyra_image_resize_param_tag *csc_param;  // may be null
@@ -237,20 +242,24 @@ uint32_t cvtColorValue(uint32_t color, uint32_t color_space);
 
 // ---- Resize and conversion in one call
 
+// The record tells the order; a border is filled in the colour space that is resized. -1 for a num of 0 in the body.
 int ZQYRA_ImageResizeAndConvertExt(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst,
                                    const zqyra_rect_tag *dst_rects, int32_t num,
                                    const zqyra_image_resize_param_tag *param, const void *platform);
 int ZQYRA_ImageResizeAndConvertExt_c(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst,
                                      const zqyra_rect_tag *dst_rects, int32_t num,
                                      const zqyra_image_resize_param_tag *param, const void *platform);
+// Stretched and bilinear, then converted in the csc mode of the environment.
 int ZQYRA_ImageResizeAndConvert(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform);
 int ZQYRA_ImageResizeAndConvert_c(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform);
+// In one pass where size and colour space both differ: BT.601, and only the pairs of find_cvt_cs_resize_func.
 int ZQYRA_ImageConvertAndResize_c(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform);
 
 // ---- Input of networks
 
-// (sample - mean) * scale. The destination's planes take 4 bytes a sample, its stride counts bytes; the source gives
-// the size.
+// (sample - mean) * scale, of grey and 24-bit RGB pictures, with the modes of zqyra_image_cnnpre_param_tag. The
+// destination's planes take 4 bytes a sample, its stride counts bytes; the source gives the size. Start points are not
+// applied.
 int ZQYRA_SubmeanNormalize(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const float *mean_value,
                            uint32_t mean_mode, uint32_t norm_mode, const void *platform);
 int ZQYRA_SubmeanNormalize_c(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const float *mean_value,
@@ -262,6 +271,8 @@ int ZQYRA_SubmeanNormalizeExt_fixed_c(const zqyra_pic_tag *src, zqyra_pic_tag *d
                                       const float *mean_value, uint32_t mean_mode, const float *norm_value,
                                       uint32_t norm_mode, const void *platform, float q);
 
+// Cuts, resizes and converts to the size and colour space of dst, and normalises into it. -1 for a num of 0 in the
+// body.
 int ZQYRA_ImageCNNPreProcess(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst, int32_t num,
                              const zqyra_image_cnnpre_param_tag *param, const void *platform);
 int ZQYRA_ImageCNNPreProcess_c(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst,
@@ -273,7 +284,8 @@ int cnn_preprocess_fill_flag(const zqyra_pic_tag *src, const zqyra_rect_tag *src
 // ---- Fill and version
 
 // Paints the regions, all of the pictures without any, or with is_reverse_fill all but the regions. The colour has R in
-// the lowest byte. Sizes and colour spaces of all pictures are equal.
+// the lowest byte. Sizes and colour spaces of all pictures are equal. Regions count from a picture's start and are
+// rounded down where chroma is shared. The reverse fill takes a picture from the process-wide memory handle.
 int ZQYRA_ImageFill(zqyra_pic_tag *pics, const zqyra_image_region_tag *regions, uint32_t color, int32_t is_reverse_fill,
                     int32_t num, const void *platform);
 // The colour is as fill_image takes it.

@@ -11,9 +11,6 @@
 
 namespace {
 
-constexpr uint32_t I420 = 0, I422 = 1, GRAY = 3, I444 = 7, RGB24 = 8, NV12 = 12, ARGB = 14, NV21 = 15, RGB24P = 16,
-                   BGR24 = 17, BGR24P = 18, YUYV = 20, RGBA = 21, ABGR = 22, BGRA = 23;
-
 const std::map<uint32_t, std::vector<uint32_t>> kConversions = {
     {NV21, {RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA}},
     {NV12, {RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA}},
@@ -40,6 +37,11 @@ bool isYuv(uint32_t space) {
 }
 bool isNv(uint32_t space) {
   return space == NV12 || space == NV21;
+}
+
+bool lacksBt709(uint32_t from, uint32_t to) {
+  if (from == GRAY || !isYuv(from) || isYuv(to)) return false;
+  return from == I444 || strchr(firstSamples(to), 'x') || (isNv(from) && (to == RGB24P || to == BGR24P));
 }
 
 uint8_t cut(float value) {
@@ -155,9 +157,10 @@ TEST(ColorConversion, EveryPairConvertsEveryPixel) {
       ASSERT_TRUE(convert) << from << " to " << to;
       for (const auto &[width, height] : sizes) {
         for (const int gap : {0, 5}) {
-          for (const uint32_t mode : {0, 1, 2}) {
+          for (const uint32_t mode : {0, 1, 2, 3}) {
+            if (mode == 3 && lacksBt709(from, to)) continue;
             const GuardedPicture src(from, width, height, gap, 7), dst(to, width, height, gap, 99);
-            const std::string expected = Expected(src, dst, mode == 2).bytes();
+            const std::string expected = Expected(src, dst, mode < 2 ? 0 : mode - 1).bytes();
             ASSERT_EQ(run(convert, src, dst, mode), 0);
             ASSERT_EQ(dst.bytes(), expected)
                 << from << " to " << to << ", " << width << "x" << height << " mode " << mode;
@@ -166,6 +169,47 @@ TEST(ColorConversion, EveryPairConvertsEveryPixel) {
       }
     }
   }
+}
+
+// Worked out by hand from the decimals of the matrices, for the modes 1 to 3.
+TEST(ColorConversion, EveryPairGivesTheColorsWorkedOut) {
+  const uint8_t rgb[3] = {200, 100, 30}, yuv[3] = {120, 90, 170}, gray[3] = {120, 120, 120},
+                neutral[3] = {120, 128, 128};
+  const uint8_t yuvOfRgb[3][3] = {{121, 82, 177}, {121, 76, 183}, {116, 82, 181}};
+  const uint8_t rgbOfYuv[3][3] = {{188, 102, 44}, {178, 103, 52}, {186, 107, 49}};
+  for (const auto &[from, targets] : kConversions) {
+    for (const uint32_t to : targets) {
+      for (uint32_t mode = 1; mode <= (lacksBt709(from, to) ? 2u : 3u); ++mode) {
+        const GuardedPicture src(from, 38, 2), expected(to, 38, 2);
+        GuardedPicture dst(to, 38, 2);
+        paint(src, isYuv(from) ? yuv : rgb);
+        memset(expected.pic.buffer_addr1.addr1, 0, 2 * expected.pic.image_info.stride);  // alpha
+        if (from == GRAY) {
+          paint(expected, isYuv(to) ? neutral : gray);
+        } else if (isYuv(from)) {
+          paint(expected, isYuv(to) ? yuv : rgbOfYuv[mode - 1]);
+        } else {
+          paint(expected, isYuv(to) ? yuvOfRgb[mode - 1] : rgb);
+        }
+        const zqyra_image_resize_param_tag param{128, mode, 0, 0, 0, 0, {}};
+        ASSERT_EQ(ZQYRA_ImageConvertExt(&src.pic, nullptr, &dst.pic, nullptr, 1, &param, nullptr), 0);
+        ASSERT_EQ(dst.bytes(), expected.bytes()) << from << " to " << to << " mode " << mode;
+      }
+    }
+  }
+}
+
+TEST(ColorConversion, SplitAndPackTakeTheStrideOfEachPlane) {
+  const uint8_t pixels[6] = {1, 2, 3, 4, 5, 6};
+  uint8_t r[2] = {}, g[3] = {}, b[4] = {}, back[6] = {};
+  const uint8_t *const packed[3] = {pixels};
+  uint8_t *const planes[3] = {r, g, b}, *const repacked[3] = {back};
+  const uint32_t packedStrides[3] = {3}, planeStrides[3] = {1, 2, 3};
+  const zqyra_image_resize_param_tag param{};
+  find_cvt_cs_func(RGB24, RGB24P)(packed, packedStrides, planes, planeStrides, 1, 2, &param);
+  EXPECT_EQ((std::vector<int>{r[1], g[2], b[3]}), (std::vector<int>{4, 5, 6}));
+  find_cvt_cs_func(RGB24P, RGB24)(planes, planeStrides, repacked, packedStrides, 1, 2, &param);
+  EXPECT_EQ(memcmp(back, pixels, sizeof back), 0);
 }
 
 TEST(ColorConversion, OtherPairsHaveNone) {

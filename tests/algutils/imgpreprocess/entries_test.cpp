@@ -9,28 +9,12 @@
 
 namespace {
 
-constexpr uint32_t I420 = 0, I422 = 1, GRAY = 3, I444 = 7, RGB24 = 8, NV12 = 12, ARGB = 14, NV21 = 15, RGB24P = 16,
-                   BGR24 = 17, YUYV = 20;
-
 zqyra_image_resize_param_tag resizing(uint32_t keepShape, uint32_t fill, int32_t mode = 0) {
   zqyra_image_resize_param_tag param{};
   param.is_fixed_scale = keepShape;
   param.fill_color = fill;
   param.resize_mode = mode;
   return param;
-}
-
-std::string channelsOf(uint32_t space) {
-  return space == GRAY ? "Y" : *formOf(space).planes[0].samples == 'Y' ? "YUV" : "RGB";
-}
-
-void paint(const GuardedPicture &picture, const uint8_t (&samples)[3]) {
-  const std::string channels = channelsOf(picture.form.space);
-  for (uint32_t y = 0; y < picture.pic.image_info.height; ++y) {
-    for (uint32_t x = 0; x < picture.pic.image_info.width; ++x) {
-      for (size_t c = 0; c < channels.size(); ++c) *picture.sample(channels[c], x, y) = samples[c];
-    }
-  }
 }
 
 TEST(PictureResize, KeepsTheShapeAndPaintsTheRest) {
@@ -190,6 +174,14 @@ TEST(PictureConvert, CopiesWhatNeedsNoConversion) {
   EXPECT_EQ(same.bytes(), small.bytes());
 }
 
+TEST(PictureConvert, AnOddRowOfYuyvKeepsItsLastPixel) {
+  const GuardedPicture src(YUYV, 7, 2);
+  GuardedPicture dst(RGB24, 7, 2);
+  for (uint8_t *byte = src.sample('Y', 0, 0); byte <= src.sample('U', 6, 1); ++byte) *byte = 128;
+  ASSERT_EQ(ZQYRA_ImageConvert(&src.pic, &dst.pic, 1, nullptr), 0);
+  EXPECT_EQ(dst.bytes(), std::string(7 * 2 * 3, '\x82'));  // 1.164 * (128 - 16)
+}
+
 TEST(PictureConvert, TheEnvironmentGivesTheMode) {
   const GuardedPicture src(NV12, 8, 4);
   const struct {
@@ -242,19 +234,15 @@ class Refusal : public testing::Test {
 };
 
 TEST_F(Refusal, LeavesTheDestination) {
-  const auto onlyPhysical = [](zqyra_pic_tag &pic) {
-    pic.buffer_addr2 = pic.buffer_addr1;
-    pic.buffer_addr1 = {};
-  };
   const auto oddSize = [](auto &src, auto &) { src.image_info.height = 7; };
   const zqyra_rect_tag whole{{0, 0}, {15, 7}}, tooWide{{0, 0}, {16, 7}}, tooHigh{{0, 1}, {15, 8}},
       turned{{5, 0}, {4, 7}}, tiny{{0, 0}, {1, 1}};
   const Row rows[] = {
-      {resize, NV12, NV12, -2, "", [=](auto &src, auto &) { onlyPhysical(src); }},
-      {resize, NV12, NV12, -2, "", [=](auto &, auto &dst) { onlyPhysical(dst); }},
-      {copy, I420, I420, -2, "", [=](auto &src, auto &) { onlyPhysical(src); }},
-      {convert, NV12, RGB24, -2, "", [=](auto &, auto &dst) { onlyPhysical(dst); }},
-      {convert, NV12, RGB24, -2, "", [=](auto &src, auto &dst) { onlyPhysical(src), onlyPhysical(dst); }},
+      {resize, NV12, NV12, -2, "", [](auto &src, auto &) { src = onlyPhysical(src); }},
+      {resize, NV12, NV12, -2, "", [](auto &, auto &dst) { dst = onlyPhysical(dst); }},
+      {copy, I420, I420, -2, "", [](auto &src, auto &) { src = onlyPhysical(src); }},
+      {convert, NV12, RGB24, -2, "", [](auto &, auto &dst) { dst = onlyPhysical(dst); }},
+      {convert, NV12, RGB24, -2, "", [](auto &src, auto &dst) { src = onlyPhysical(src), dst = onlyPhysical(dst); }},
       {resize, NV12, NV12, -2, "copy addr should be different", [](auto &src, auto &dst) { src = dst; }},
       {resize, I420, NV12, -3, "color space not same. src color:0 dst color:12\n"},
       {copy, RGB24, RGB24P, -3, "src cs:8, dst cs:16 must be the same!!!!!!!!!\n"},
@@ -268,6 +256,7 @@ TEST_F(Refusal, LeavesTheDestination) {
       {convert, NV12, RGB24, -5, "invalid stride", [](auto &, auto &dst) { dst.image_info.stride = 16; }},
       {resize, NV12, NV12, -5, "invalid uv_stride", [](auto &src, auto &) { src.image_info.uv_stride = 0; }},
       {resize, NV12, NV12, -1, "dst width:2 dst height:2, must be greater than or equal to 4\n", {}, whole, tiny},
+      {resize, I422, I422, -1, "width must be greater than or equal to 4\n", {}, whole, tiny},
       {resize,
        YUYV,
        YUYV,
@@ -299,6 +288,20 @@ TEST_F(Refusal, Arguments) {
   EXPECT_NE(log_.take().find("param invalid\n"), std::string::npos);
   EXPECT_EQ(ZQYRA_ImageResize_c(&pic, &pic, 0, nullptr), 0);
   EXPECT_EQ(ZQYRA_ImageConvertExt_c(&pic, nullptr, &pic, nullptr, -1, &param, nullptr), 0);
+}
+
+// What the bodies leave to their callers still leads to no null address.
+TEST_F(Refusal, BodiesFollowNoNull) {
+  const GuardedPicture src(NV12, 8, 8);
+  GuardedPicture gray(GRAY, 8, 8);
+  const std::string before = gray.bytes();
+  const zqyra_rect_tag outside{{-2, 0}, {5, 7}}, turned{{4, 0}, {1, 7}};
+  EXPECT_EQ(ZQYRA_ImageConvertExt_c(&src.pic, &outside, &gray.pic, nullptr, 1, nullptr, nullptr), -2);
+  EXPECT_EQ(ZQYRA_ImageResizeExt_c(&src.pic, &outside, &gray.pic, nullptr, 1, nullptr, nullptr), -2);
+  EXPECT_EQ(ZQYRA_ImageConvertExt_c(&src.pic, &turned, &gray.pic, nullptr, 1, nullptr, nullptr), 0);
+  const zqyra_pic_tag physical = onlyPhysical(gray.pic);
+  EXPECT_EQ(fill_image(&physical, 0), -1);
+  EXPECT_EQ(gray.bytes(), before);
 }
 
 // The pairs before the one that fails are done, those after it are not.

@@ -13,6 +13,9 @@
 
 #include "algutils/include/img_preprocess.h"
 
+constexpr uint32_t I420 = 0, I422 = 1, GRAY = 3, I444 = 7, RGB24 = 8, NV12 = 12, ARGB = 14, NV21 = 15, RGB24P = 16,
+                   BGR24 = 17, BGR24P = 18, YUYV = 20, RGBA = 21, ABGR = 22, BGRA = 23;
+
 class GuardedMemory {
  public:
   explicit GuardedMemory(size_t size) : size_(size) {
@@ -130,3 +133,22 @@ class GuardedPicture {
  private:
   std::vector<std::unique_ptr<GuardedMemory>> memory_;
 };
+
+inline std::string channelsOf(uint32_t space) {
+  return space == GRAY ? "Y" : *formOf(space).planes[0].samples == 'Y' ? "YUV" : "RGB";
+}
+
+inline void paint(const GuardedPicture &picture, const uint8_t (&samples)[3]) {
+  const std::string channels = channelsOf(picture.form.space);
+  for (uint32_t y = 0; y < picture.pic.image_info.height; ++y) {
+    for (uint32_t x = 0; x < picture.pic.image_info.width; ++x) {
+      for (size_t c = 0; c < channels.size(); ++c) *picture.sample(channels[c], x, y) = samples[c];
+    }
+  }
+}
+
+inline zqyra_pic_tag onlyPhysical(zqyra_pic_tag pic) {
+  pic.buffer_addr2 = pic.buffer_addr1;
+  pic.buffer_addr1 = {};
+  return pic;
+}

@@ -46,8 +46,8 @@ Position positionOf(size_t i, size_t srcSize, size_t dstSize, int range) {
 template <class Sample>
 int64_t between(const Plane<Sample> &src, const Position &x, const Position &y, size_t step, size_t offset,
                 int64_t range) {
-  const Sample *const top = src.data() + y.first * src.stride + x.first * step + offset, *const bottom =
-                                                                                             top + src.stride;
+  const Sample *const top = src.data() + y.first * src.stride + x.first * step + offset;
+  const Sample *const bottom = top + src.stride;
   const int64_t sum = (top[0] * (range - x.second) + (x.second ? top[step] * x.second : 0)) * (range - y.second) +
                       (bottom[0] * (range - x.second) + (x.second ? bottom[step] * x.second : 0)) * y.second;
   return (sum + range * range / 2) / (range * range);
@@ -124,6 +124,45 @@ TEST(PlaneResize, AreaIsTheMeanOfWhatAPixelCovers) {
     ResizeArea(row.src.data(), row.srcWidth, row.srcHeight, row.srcWidth * row.channels, out.data(), row.dstWidth,
                row.dstHeight, row.dstWidth * row.channels, row.channels);
     EXPECT_EQ(out, row.dst) << row.srcWidth << "x" << row.srcHeight;
+  }
+}
+
+// One sample of an area resize: the sum goes row by row and from left to right, and its order shows in the result.
+uint8_t coveredMean(const Plane<uint8_t> &src, size_t channels, size_t channel, const float (&x)[2],
+                    const float (&y)[2]) {
+  const auto weight = [](const float(&cover)[2], int at, int end) {
+    return at == static_cast<int>(cover[0]) ? 1 - (cover[0] - at) : at == end - 1 ? cover[1] - at : 1;
+  };
+  const int right = std::min<int>(std::ceil(x[1]), src.width), bottom = std::min<int>(std::ceil(y[1]), src.height);
+  float sum = 0, total = 0;
+  for (int row = y[0]; row < bottom; ++row) {
+    for (int column = x[0]; column < right; ++column) {
+      const float part = weight(y, row, bottom) * weight(x, column, right);
+      sum = std::fma(static_cast<float>(src.data()[row * src.stride + column * channels + channel]), part, sum);
+      total += part;
+    }
+  }
+  return std::min(sum / total, 255.0f);
+}
+
+TEST(PlaneResize, AreaOfAnyRatio) {
+  const size_t sizes[][4] = {{1, 1, 1, 1},    {9, 4, 9, 4},     {120, 9, 40, 3}, {192, 23, 41, 5},
+                             {101, 7, 67, 6}, {300, 40, 19, 3}, {79, 5, 20, 2},  {50, 3, 1, 1}};
+  for (const auto &[srcWidth, srcHeight, dstWidth, dstHeight] : sizes) {
+    const float sx = static_cast<float>(srcWidth) / dstWidth, sy = static_cast<float>(srcHeight) / dstHeight;
+    for (size_t channels = 1; channels <= 4; ++channels) {
+      const Plane<uint8_t> src(srcWidth, srcHeight, channels), dst(dstWidth, dstHeight, channels, 5);
+      std::vector<uint8_t> expected = dst.values();
+      for (size_t y = 0; y < dstHeight; ++y) {
+        for (size_t i = 0; i < dstWidth * channels; ++i) {
+          const size_t x = i / channels;
+          expected[y * dst.stride + i] =
+              coveredMean(src, channels, i % channels, {x * sx, (x + 1) * sx}, {y * sy, (y + 1) * sy});
+        }
+      }
+      ResizeArea(src.data(), srcWidth, srcHeight, src.stride, dst.data(), dstWidth, dstHeight, dst.stride, channels);
+      ASSERT_EQ(dst.values(), expected) << srcWidth << " to " << dstWidth << ", " << channels << " channels";
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 #define ALG_LOG_TAG "vorpane"
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -8,6 +9,7 @@
 #include "algutils/src/imgpreprocess/common/pixel_gather.h"
 #include "algutils/src/imgpreprocess/common/plane_resize.h"
 #include "algutils/src/imgpreprocess/common/quad.h"
+#include "algutils/src/imgpreprocess/common/work_array.h"
 
 namespace {
 
@@ -23,25 +25,36 @@ struct Axis {
   uint32_t *index;
   uint32_t *weight;
   size_t size;
-
-  explicit operator bool() const { return index && weight; }
 };
 
 class AxisMemory {
  public:
-  Axis make(size_t srcSize, size_t dstSize, uint32_t range) {
-    const Axis axis{index_.get(dstSize + Columns::kPadding), weight_.get(dstSize + Columns::kPadding), dstSize};
-    if (axis) ComputeResizeIndexAlpha(srcSize, dstSize, axis.index, axis.weight, 1, range);
+  bool reserve(size_t dstSize) { return memory_.get(2 * (dstSize + Columns::kPadding)); }
+
+  Axis make(size_t srcSize, size_t dstSize, uint32_t range) const {
+    const Axis axis{memory_.data(), memory_.data() + dstSize + Columns::kPadding, dstSize};
+    ComputeResizeIndexAlpha(srcSize, dstSize, axis.index, axis.weight, 1, range);
     return axis;
   }
 
  private:
-  WorkArray<uint32_t> index_, weight_;
+  WorkArray<uint32_t> memory_;
 };
 
+// Columns of a row in work memory: with the padding, and so that the next row begins on a line of the cache too.
+size_t pitchOf(size_t width) {
+  return (width + Columns::kPadding + 63) / 64 * 64;
+}
+
 struct Work {
-  AxisMemory columns, rows, chromaColumns;
-  WorkArray<uint8_t> gathered;
+  bool reserve(size_t width, size_t height, size_t channels) {
+    const size_t pitch = pitchOf(width);
+    return columns.reserve(width) && chromaColumns.reserve(width / 2) && rows.reserve(height) &&
+           gathered.get(8 * pitch) && gatherTable.get(2 * pitch) && sums.get(2 * channels * pitch);
+  }
+
+  AxisMemory columns, chromaColumns, rows;
+  WorkArray<uint8_t> gathered, gatherTable;
   WorkArray<uint32_t> sums;
 };
 thread_local Work work;
@@ -60,33 +73,37 @@ Columns columnsOf(const Axis &axis, size_t srcWidth, int channels) {
   return {axis.index, axis.size, srcWidth * channels};
 }
 
-// The gathered pixels of the last two source rows. Destination rows walk down, so each source row is gathered once.
-template <class Gather>
-class GatheredRows {
+// The last two source rows in the width of the destination. Its rows walk down, so each source row is made once.
+template <class Element, class Make>
+class RowCache {
  public:
-  GatheredRows(const PlaneResize<uint8_t> &plane, const Gather &gather, uint8_t *memory, size_t rowSize)
-      : plane_(plane), gather_(gather), rows_{memory, memory + rowSize} {}
+  RowCache(Element *memory, size_t rowSize, Make make) : rows_{memory, memory + rowSize}, make_(make) {}
 
-  const uint8_t *operator()(size_t y) {
+  const Element *operator()(size_t y) {
     const int slot = y % 2;
-    if (held_[slot] != y) gather_(plane_.src + y * plane_.srcStride, rows_[slot]);
+    if (held_[slot] != y) make_(y, rows_[slot]);
     held_[slot] = y;
     return rows_[slot];
   }
 
+  // The two rows between which a row of the destination lies. One without weight is not made: the other stands in.
+  std::pair<const Element *, const Element *> around(const Axis &rows, size_t y, uint32_t range) {
+    const size_t first = rows.index[y];
+    const uint32_t weight = rows.weight[y];
+    return {(*this)(first + (weight == range)), (*this)(first + (weight != 0))};
+  }
+
  private:
-  const PlaneResize<uint8_t> &plane_;
-  const Gather &gather_;
-  uint8_t *rows_[2];
+  Element *rows_[2];
+  Make make_;
   size_t held_[2] = {SIZE_MAX, SIZE_MAX};
 };
 
-// ---- Between two rows
+// ---- Rows of 8-bit pixels. A lane of a vector holds a pixel, and each channel has its own row of sums.
 
-// The sum of two rows by the weight of the second. Weights of both directions together have 22 bits, and all sums are
-// exact, so that the order of the directions makes no difference.
-void blendRows(const uint8_t *__restrict top, const uint8_t *__restrict bottom, int weight, uint8_t *__restrict out,
-               size_t count) {
+// Columns without weights need no sums.
+void blendBytes(const uint8_t *__restrict top, const uint8_t *__restrict bottom, int weight, uint8_t *__restrict out,
+                size_t count) {
   for (size_t i = 0; i < count; ++i) {
     out[i] = ((top[i] << kBits) + (1 << (kBits - 1)) + (bottom[i] - top[i]) * weight) >> kBits;
   }
@@ -114,10 +131,18 @@ inline PixelPair pairAt(const uint8_t *pairs, size_t i) {
   }
 }
 
-inline uint32_t blend(int topLeft, int topRight, int bottomLeft, int bottomRight, int column, int row) {
-  const int top = (topLeft << kBits) + (topRight - topLeft) * column;
-  const int bottom = (bottomLeft << kBits) + (bottomRight - bottomLeft) * column;
-  return static_cast<uint32_t>((top << kBits) + (1 << (2 * kBits - 1)) + (bottom - top) * row) >> 2 * kBits;
+template <int kChannels>
+void sumPairs(const uint8_t *__restrict pairs, const uint32_t *__restrict weight, uint32_t *__restrict sums,
+              size_t pitch, size_t count) {
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i) {
+    const PixelPair pair = pairAt<kChannels>(pairs, i);
+    const uint32_t right = weight[i], left = kOne - right;
+#pragma GCC unroll 4
+    for (int k = 0; k < kChannels; ++k) {
+      sums[k * pitch + i] = (pair.left >> 8 * k & 255) * left + (pair.right >> 8 * k & 255) * right;
+    }
+  }
 }
 
 template <int kChannels>
@@ -125,18 +150,17 @@ using PixelWord = std::conditional_t<kChannels == 1, uint8_t, std::conditional_t
 
 // A pixel of three channels takes a whole word.
 template <int kChannels>
-void blendPairs(const uint8_t *__restrict top, const uint8_t *__restrict bottom, const uint32_t *__restrict weight,
-                int row, uint8_t *__restrict out, size_t count) {
-  using Word = PixelWord<kChannels>;
+void blendSums(const uint32_t *top, const uint32_t *bottom, uint32_t weight, uint8_t *__restrict out, size_t pitch,
+               size_t count) {
+  // Scaled so that a sample is the highest byte of its sum.
+  const uint32_t below = weight << (24 - 2 * kBits), above = (1 << (24 - kBits)) - below;
 #pragma GCC ivdep
   for (size_t i = 0; i < count; ++i) {
-    const PixelPair t = pairAt<kChannels>(top, i), b = pairAt<kChannels>(bottom, i);
-    Word pixel = 0;
+    PixelWord<kChannels> pixel = 0;
 #pragma GCC unroll 4
-    for (int shift = 0; shift < 8 * kChannels; shift += 8) {
-      pixel |= blend(t.left >> shift & 255, t.right >> shift & 255, b.left >> shift & 255, b.right >> shift & 255,
-                     weight[i], row)
-               << shift;
+    for (int k = 0; k < kChannels; ++k) {
+      const uint32_t sum = top[k * pitch + i] * above + bottom[k * pitch + i] * below + (1 << 23);
+      pixel |= (sum & 0xFF000000) >> (24 - 8 * k);
     }
     memcpy(out + i * sizeof pixel, &pixel, sizeof pixel);
   }
@@ -151,42 +175,38 @@ void dropFourthBytes(const uint8_t *pixels, uint8_t *out, size_t count) {
 // ---- The ways to resize 8-bit planes
 
 template <int kChannels>
-bool pickColumns(const PlaneResize<uint8_t> &p, const Axis &columns, const Axis &rows) {
-  yra::GatherPixels<kChannels> gather;
+void pickColumns(const PlaneResize<uint8_t> &p, const Axis &columns, const Axis &rows) {
+  const yra::GatherPixels<kChannels> gather(columnsOf(columns, p.srcWidth, kChannels));
+  const auto pick = [&](size_t y, uint8_t *out) { gather(p.src + y * p.srcStride, out); };
   const size_t rowSize = p.dstWidth * kChannels;
-  uint8_t *const memory = work.gathered.get(2 * rowSize);
-  if (!memory || !gather.prepare(columnsOf(columns, p.srcWidth, kChannels))) return false;
-  GatheredRows gathered(p, gather, memory, rowSize);
+  RowCache picked(work.gathered.data(), rowSize, pick);
   for (size_t y = 0; y < p.dstHeight; ++y) {
     uint8_t *const dst = p.dst + y * p.dstStride;
-    const size_t row = rows.index[y];
     const uint32_t weight = rows.weight[y];
     if (weight % kOne == 0) {
-      gather(p.src + (row + weight / kOne) * p.srcStride, dst);
+      pick(rows.index[y] + weight / kOne, dst);
     } else {
-      blendRows(gathered(row), gathered(row + 1), weight, dst, rowSize);
+      const auto [top, bottom] = picked.around(rows, y, kOne);
+      blendBytes(top, bottom, weight, dst, rowSize);
     }
   }
-  return true;
 }
 
 template <int kChannels>
-bool blendColumns(const PlaneResize<uint8_t> &p, const Axis &columns, const Axis &rows) {
-  yra::GatherPairs<kChannels> gather;
-  const size_t rowSize = (p.dstWidth + Columns::kPadding) * gather.kBytes;
-  uint8_t *const memory = work.gathered.get(2 * rowSize + p.dstWidth * sizeof(uint32_t));
-  if (!memory || !gather.prepare(columnsOf(columns, p.srcWidth, kChannels))) return false;
-  GatheredRows gathered(p, gather, memory, rowSize);
-  uint8_t *const words = memory + 2 * rowSize;
+void blendColumns(const PlaneResize<uint8_t> &p, const Axis &columns, const Axis &rows) {
+  const yra::GatherPairs<kChannels> gather(columnsOf(columns, p.srcWidth, kChannels), work.gatherTable.data());
+  const size_t pitch = pitchOf(p.dstWidth);
+  uint8_t *const bytes = work.gathered.data();
+  RowCache sums(work.sums.data(), kChannels * pitch, [&](size_t y, uint32_t *out) {
+    gather(p.src + y * p.srcStride, bytes);
+    sumPairs<kChannels>(bytes, columns.weight, out, pitch, p.dstWidth);
+  });
   for (size_t y = 0; y < p.dstHeight; ++y) {
     uint8_t *const dst = p.dst + y * p.dstStride;
-    const size_t row = rows.index[y];
-    const uint32_t weight = rows.weight[y];
-    const uint8_t *const top = gathered(row + weight / kOne), *const bottom = weight % kOne ? gathered(row + 1) : top;
-    blendPairs<kChannels>(top, bottom, columns.weight, weight, kChannels == 3 ? words : dst, p.dstWidth);
-    if (kChannels == 3) dropFourthBytes(words, dst, p.dstWidth);
+    const auto [top, bottom] = sums.around(rows, y, kOne);
+    blendSums<kChannels>(top, bottom, rows.weight[y], kChannels == 3 ? bytes : dst, pitch, p.dstWidth);
+    if (kChannels == 3) dropFourthBytes(bytes, dst, p.dstWidth);
   }
-  return true;
 }
 
 // Half the width and half the height: each pixel is the mean of four.
@@ -198,6 +218,16 @@ void halveRow(const uint8_t *__restrict top, const uint8_t *__restrict bottom, u
       const size_t left = 2 * kChannels * i + k, right = left + kChannels;
       out[kChannels * i + k] = (top[left] + top[right] + bottom[left] + bottom[right] + 2) >> 2;
     }
+  }
+}
+
+// Neighbours of one channel are the halves of a word, which needs no shuffle.
+template <>
+void halveRow<1>(const uint8_t *__restrict top, const uint8_t *__restrict bottom, uint8_t *__restrict out,
+                 size_t count) {
+  for (size_t i = 0; i < count; ++i) {
+    const PixelPair t = pairAt<1>(top, i), b = pairAt<1>(bottom, i);
+    out[i] = static_cast<uint16_t>((t.left & 255) + t.right + (b.left & 255) + b.right + 2) >> 2;
   }
 }
 
@@ -223,18 +253,21 @@ void halveRow<3>(const uint8_t *__restrict top, const uint8_t *__restrict bottom
 }
 
 template <int kChannels>
-bool resizePlane(const PlaneResize<uint8_t> &p) {
+void resizePlane(const PlaneResize<uint8_t> &p) {
   if (p.srcWidth == 2 * p.dstWidth && p.srcHeight == 2 * p.dstHeight) {
     for (size_t y = 0; y < p.dstHeight; ++y) {
       const uint8_t *const top = p.src + 2 * y * p.srcStride;
       halveRow<kChannels>(top, top + p.srcStride, p.dst + y * p.dstStride, p.dstWidth);
     }
-    return true;
+    return;
   }
   const Axis columns = work.columns.make(p.srcWidth, p.dstWidth, kOne);
   const Axis rows = work.rows.make(p.srcHeight, p.dstHeight, kOne);
-  if (!columns || !rows) return false;
-  return dropWeights(columns) ? pickColumns<kChannels>(p, columns, rows) : blendColumns<kChannels>(p, columns, rows);
+  if (dropWeights(columns)) {
+    pickColumns<kChannels>(p, columns, rows);
+  } else {
+    blendColumns<kChannels>(p, columns, rows);
+  }
 }
 
 // ---- Samples of other sizes and distances
@@ -242,89 +275,87 @@ bool resizePlane(const PlaneResize<uint8_t> &p) {
 // The samples of one channel: where the first of them stands in a row, and how far the next one is.
 struct Strand {
   size_t first, step;
-  const uint32_t *index, *weight;
-  size_t count;
+  Axis axis;
 };
 
 template <int kWeightBits, class Sample>
-bool resizeStrands(const PlaneResize<Sample> &p, size_t rowSize, const Axis &rows, const Strand *strands,
-                   size_t strandCount) {
-  // The second of two samples is read even where it does not count; then it may stand behind the row.
-  uint32_t *const sums = work.sums.get(rowSize + 4);
-  if (!sums || !rows) return false;
+void sumStrand(const Sample *__restrict row, const Strand strand, uint32_t *__restrict sums) {
+  for (size_t i = 0; i < strand.axis.size; ++i) {
+    const Sample *const left = row + strand.first + strand.axis.index[i] * strand.step;
+    const uint32_t weight = strand.axis.weight[i];
+    const Sample right = left[weight ? strand.step : 0];  // a single sample has no neighbour
+    sums[strand.first + i * strand.step] = (*left << kWeightBits) + (right - *left) * weight;
+  }
+}
+
+template <int kWeightBits, class Sample>
+void resizeStrands(const PlaneResize<Sample> &p, size_t rowSize, const Strand *strands, size_t strandCount) {
+  constexpr uint32_t kRange = 1 << kWeightBits;
+  const Axis rows = work.rows.make(p.srcHeight, p.dstHeight, kRange);
+  RowCache sums(work.sums.data(), rowSize, [&](size_t y, uint32_t *out) {
+    for (size_t k = 0; k < strandCount; ++k) sumStrand<kWeightBits>(p.src + y * p.srcStride, strands[k], out);
+  });
   for (size_t y = 0; y < p.dstHeight; ++y) {
-    const Sample *const top = p.src + rows.index[y] * p.srcStride, *const bottom = top + p.srcStride;
-    Sample *const dst = p.dst + y * p.dstStride;
-    const uint32_t row = rows.weight[y];
-    for (size_t i = 0; i < rowSize; ++i) sums[i] = (top[i] << kWeightBits) + (bottom[i] - top[i]) * row;
-    for (const Strand *strand = strands; strand != strands + strandCount; ++strand) {
-      for (size_t i = 0; i < strand->count; ++i) {
-        const uint32_t *const left = sums + strand->first + strand->index[i] * strand->step;
-        const uint32_t sum = (left[0] << kWeightBits) + (left[strand->step] - left[0]) * strand->weight[i];
-        dst[strand->first + i * strand->step] = (sum + (1u << (2 * kWeightBits - 1))) >> 2 * kWeightBits;
-      }
+    Sample *__restrict const dst = p.dst + y * p.dstStride;
+    const uint32_t weight = rows.weight[y];
+    const auto [top, bottom] = sums.around(rows, y, kRange);
+    for (size_t i = 0; i < rowSize; ++i) {
+      dst[i] = (top[i] * (kRange - weight) + bottom[i] * weight + kRange * kRange / 2) >> 2 * kWeightBits;
     }
   }
-  return true;
 }
 
-bool resizeWide(const PlaneResize<uint16_t> &p, size_t channels) {
+void resizeWide(const PlaneResize<uint16_t> &p, size_t channels) {
   constexpr int kWideBits = 8;
   const Axis columns = work.columns.make(p.srcWidth, p.dstWidth, 1 << kWideBits);
-  const Axis rows = work.rows.make(p.srcHeight, p.dstHeight, 1 << kWideBits);
-  if (!columns) return false;
   Strand strands[4];
-  for (size_t k = 0; k < channels; ++k) strands[k] = {k, channels, columns.index, columns.weight, columns.size};
-  return resizeStrands<kWideBits>(p, p.srcWidth * channels, rows, strands, channels);
+  for (size_t k = 0; k < channels; ++k) strands[k] = {k, channels, columns};
+  resizeStrands<kWideBits>(p, p.dstWidth * channels, strands, channels);
 }
 
-bool channelsAreUsable(yra::Where where, size_t channels) {
-  if (channels >= 1 && channels <= 4) return true;
-  ALG_LOG_ERR_AT(where, "channelCount only support[1,4], current is %ld\n", channels);
-  return false;
-}
-
+// Checks the sizes and takes the work memory.
 template <class Sample>
-bool sizesAreUsable(yra::Where where, const PlaneResize<Sample> &p) {
-  if (std::min({p.srcWidth, p.srcHeight, p.dstWidth, p.dstHeight}) >= 2) return true;
-  ALG_LOG_ERR_AT(where,
-                 "srcWidth: %ld, srcHeight: %ld, dstWidth: %ld, dstHeight: %ld must be greater than or equal to 2 \n",
-                 p.srcWidth, p.srcHeight, p.dstWidth, p.dstHeight);
-  return false;
+bool prepare(yra::Where where, const PlaneResize<Sample> &p, size_t channels) {
+  if (channels < 1 || channels > 4) {
+    ALG_LOG_ERR_AT(where, "channelCount only support[1,4], current is %ld\n", channels);
+    return false;
+  }
+  if (std::min({p.srcWidth, p.srcHeight, p.dstWidth, p.dstHeight}) < 2) {
+    ALG_LOG_ERR_AT(where,
+                   "srcWidth: %ld, srcHeight: %ld, dstWidth: %ld, dstHeight: %ld must be greater than or equal to 2 \n",
+                   p.srcWidth, p.srcHeight, p.dstWidth, p.dstHeight);
+    return false;
+  }
+  if (!work.reserve(p.dstWidth, p.dstHeight, channels)) {
+    ALG_LOG_ERR_AT(where, "no work memory\n");
+    return false;
+  }
+  return true;
 }
 
 }  // namespace
 
 namespace yra {
 
-bool resizeBilinear(const PlaneResize<uint8_t> &plane, size_t channels) {
-  switch (channels) {
-    case 1:
-      return resizePlane<1>(plane);
-    case 2:
-      return resizePlane<2>(plane);
-    case 3:
-      return resizePlane<3>(plane);
-    default:
-      return resizePlane<4>(plane);
-  }
+bool reserveBilinear(const PlaneResize<uint8_t> &plane, size_t channels) {
+  return work.reserve(plane.dstWidth, plane.dstHeight, channels);
 }
 
-bool resizeBilinearYuyv(const PlaneResize<uint8_t> &plane) {
+void resizeBilinear(const PlaneResize<uint8_t> &plane, size_t channels) {
+  constexpr std::array kByChannels{resizePlane<1>, resizePlane<2>, resizePlane<3>, resizePlane<4>};
+  kByChannels[channels - 1](plane);
+}
+
+void resizeBilinearYuyv(const PlaneResize<uint8_t> &plane) {
   const size_t pairs = plane.dstWidth / 2;
   const Axis luma = work.columns.make(plane.srcWidth, plane.dstWidth, kOne);
   const Axis chroma = work.chromaColumns.make(plane.srcWidth / 2, pairs, kOne);
-  const Axis rows = work.rows.make(plane.srcHeight, plane.dstHeight, kOne);
-  if (!luma || !chroma) return false;
   // An odd row ends with Y and U.
   chroma.index[pairs] = chroma.index[pairs - 1];
   chroma.weight[pairs] = chroma.weight[pairs - 1];
   const Strand strands[] = {
-      {0, 2, luma.index, luma.weight, luma.size},
-      {1, 4, chroma.index, chroma.weight, (plane.dstWidth + 1) / 2},
-      {3, 4, chroma.index, chroma.weight, pairs},
-  };
-  return resizeStrands<kBits>(plane, 2 * plane.srcWidth, rows, strands, std::size(strands));
+      {0, 2, luma}, {1, 4, {chroma.index, chroma.weight, (plane.dstWidth + 1) / 2}}, {3, 4, chroma}};
+  resizeStrands<kBits>(plane, 2 * plane.dstWidth, strands, std::size(strands));
 }
 
 }  // namespace yra
@@ -356,8 +387,7 @@ void ComputeResizeIndexAlpha(size_t srcSize, size_t dstSize, uint32_t index[], u
 void ResizeBilinear_c(const uint8_t *src, size_t srcWidth, size_t srcHeight, size_t srcStride, uint8_t *dst,
                       size_t dstWidth, size_t dstHeight, size_t dstStride, size_t channelCount) {
   const PlaneResize<uint8_t> plane{src, srcWidth, srcHeight, srcStride, dst, dstWidth, dstHeight, dstStride};
-  if (!channelsAreUsable(YRA_HERE, channelCount) || !sizesAreUsable(YRA_HERE, plane)) return;
-  if (!yra::resizeBilinear(plane, channelCount)) ALG_LOG_ERR("no work memory\n");
+  if (prepare(YRA_HERE, plane, channelCount)) yra::resizeBilinear(plane, channelCount);
 }
 
 void ResizeBilinear(const uint8_t *src, size_t srcWidth, size_t srcHeight, size_t srcStride, uint8_t *dst,
@@ -368,8 +398,7 @@ void ResizeBilinear(const uint8_t *src, size_t srcWidth, size_t srcHeight, size_
 void ResizeBilinear_16u_c(const uint16_t *src, size_t srcWidth, size_t srcHeight, size_t srcStride, uint16_t *dst,
                           size_t dstWidth, size_t dstHeight, size_t dstStride, size_t channelCount) {
   const PlaneResize<uint16_t> plane{src, srcWidth, srcHeight, srcStride, dst, dstWidth, dstHeight, dstStride};
-  if (!channelsAreUsable(YRA_HERE, channelCount) || !sizesAreUsable(YRA_HERE, plane)) return;
-  if (!resizeWide(plane, channelCount)) ALG_LOG_ERR("no work memory\n");
+  if (prepare(YRA_HERE, plane, channelCount)) resizeWide(plane, channelCount);
 }
 
 void ResizeBilinear_16u(const uint16_t *src, size_t srcWidth, size_t srcHeight, size_t srcStride, uint16_t *dst,
@@ -380,6 +409,5 @@ void ResizeBilinear_16u(const uint16_t *src, size_t srcWidth, size_t srcHeight, 
 void ResizeBilinear_yuyv(const uint8_t *src, size_t srcWidth, size_t srcHeight, size_t srcStride, uint8_t *dst,
                          size_t dstWidth, size_t dstHeight, size_t dstStride) {
   const PlaneResize<uint8_t> plane{src, srcWidth, srcHeight, srcStride, dst, dstWidth, dstHeight, dstStride};
-  if (!sizesAreUsable(YRA_HERE, plane)) return;
-  if (!yra::resizeBilinearYuyv(plane)) ALG_LOG_ERR("no work memory\n");
+  if (prepare(YRA_HERE, plane, 2)) yra::resizeBilinearYuyv(plane);
 }

@@ -6,10 +6,12 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/src/imgpreprocess/common/color_steps.h"
+#include "algutils/src/imgpreprocess/common/image.h"
 
 namespace {
 
 using yra::Conversion;
+using yra::isPlanarRgb;
 using yra::Keep;
 using yra::PlaneLayout;
 using yra::SourceRow;
@@ -26,9 +28,6 @@ constexpr uint32_t I420 = ZQYRA_COLORSPACE_I420, I422 = ZQYRA_COLORSPACE_I422, G
 
 constexpr bool isNv(uint32_t space) {
   return space == NV12 || space == NV21;
-}
-constexpr bool isPlanarRgb(uint32_t space) {
-  return space == RGB24P || space == BGR24P;
 }
 // Bytes of a pixel in the first plane.
 constexpr int packed(uint32_t space) {
@@ -60,9 +59,10 @@ template <uint32_t kFrom, uint32_t kTo, class Step>
 void convertRows(const Job &job, const Step &step) {
   constexpr Write chroma = chromaFrom(kFrom, kTo);
   constexpr bool halfRows = yra::planeLayout(kTo).plane[1].rowDivisor == 2;
+  constexpr bool onlyRgb = !isYuv(kFrom) && !isYuv(kTo);
   for (int y = 0; y < job.height; ++y) {
-    const SourceRow src = yra::rowAt<kFrom>(job.src.planes, job.src.strides, y);
-    const TargetRow dst = yra::rowAt<kTo>(job.dst.planes, job.dst.strides, y);
+    const SourceRow src = yra::rowAt<kFrom>(job.src.planes, job.src.strides, y, onlyRgb);
+    const TargetRow dst = yra::rowAt<kTo>(job.dst.planes, job.dst.strides, y, onlyRgb);
     const bool givesChroma = chroma == Write::withLeftChroma ? y % 2 == 0 : y % 2 == 1 || y + 1 == job.height;
     if (!halfRows || givesChroma) {
       yra::convertRow<kFrom, kTo, chroma>(src, dst, job.width, step);
@@ -98,6 +98,7 @@ void reorderPacked(const Job &job) {
     const uint8_t *src = yra::rowAt<kFrom>(job.src.planes, job.src.strides, y).plane[0];
     uint8_t *dst = yra::rowAt<kTo>(job.dst.planes, job.dst.strides, y).plane[0];
     int rest = job.width;
+#pragma GCC unroll 4
     for (; rest >= reach; rest -= step, src += step * in, dst += step * out) {
       Bytes pixels;
       memcpy(&pixels, src, sizeof pixels);
@@ -114,7 +115,7 @@ void copyPlane(const Job &job, int from, int to) {
   const uint8_t *src = job.src.planes[from];
   uint8_t *dst = job.dst.planes[to];
   if (width == srcStride && width == dstStride) {
-    memcpy(dst, src, size_t{width} * std::max(job.height, 0));
+    memcpy(dst, src, size_t{width} * job.height);
     return;
   }
   for (int y = 0; y < job.height; ++y, src += srcStride, dst += dstStride) memcpy(dst, src, width);
@@ -131,8 +132,8 @@ void splitChroma(const Job &job) {
   constexpr int u = kNv == NV12 ? 0 : 1;
   for (int64_t y = 0; y < job.height / 2; ++y) {
     const uint8_t *const pairs = job.src.planes[1] + y * job.src.strides[1];
-    uint8_t *const us = job.dst.planes[1] + y * job.dst.strides[1], *const vs =
-                                                                        job.dst.planes[2] + y * job.dst.strides[2];
+    uint8_t *const us = job.dst.planes[1] + y * job.dst.strides[1];
+    uint8_t *const vs = job.dst.planes[2] + y * job.dst.strides[2];
 #pragma GCC ivdep
     for (int i = 0; i < job.width / 2; ++i) {
       us[i] = pairs[2 * i + u];
@@ -145,8 +146,8 @@ template <uint32_t kNv>
 void joinChroma(const Job &job) {
   constexpr int u = kNv == NV12 ? 0 : 1;
   for (int64_t y = 0; y < (job.height + 1) / 2; ++y) {
-    const uint8_t *const us = job.src.planes[1] + y * job.src.strides[1], *const vs = job.src.planes[2] +
-                                                                                      y * job.src.strides[2];
+    const uint8_t *const us = job.src.planes[1] + y * job.src.strides[1];
+    const uint8_t *const vs = job.src.planes[2] + y * job.src.strides[2];
     uint8_t *const pairs = job.dst.planes[1] + y * job.dst.strides[1];
 #pragma GCC ivdep
     for (int i = 0; i < (job.width + 1) / 2; ++i) {
@@ -238,6 +239,7 @@ void rearrange(const Job &job) {
 template <uint32_t kFrom, uint32_t kTo>
 int convert(const uint8_t *const src[3], const uint32_t srcStrides[3], uint8_t *const dst[3],
             const uint32_t dstStrides[3], int32_t width, int32_t height, const zqyra_image_resize_param_tag *param) {
+  if (width < 1 || height < 1) return 0;
   const Job job{{src, srcStrides}, {dst, dstStrides}, width, height};
   if constexpr (kFrom == GRAY) {
     convertGray<kTo>(job);
@@ -284,21 +286,24 @@ constexpr auto joined(const std::array<Conversion, kSize> &...parts) {
   return all;
 }
 
-constexpr auto cvt_cs_table = joined(  //
+// clang-format off
+constexpr auto cvt_cs_table = joined(
     from<NV21, RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA>(),
     from<NV12, RGB24, BGR24, RGB24P, BGR24P, I420, ARGB, GRAY, RGBA, BGRA>(),
     from<I420, RGB24, BGR24, RGB24P, BGR24P, NV21, NV12, GRAY, ARGB, RGBA>(),
     from<RGB24, RGB24P, BGR24P, NV21, NV12, I420, BGR24, GRAY, ARGB, RGBA, ABGR, BGRA, YUYV, I444, I422>(),
     from<BGR24, RGB24P, BGR24P, NV21, NV12, I420, RGB24, GRAY, ARGB, YUYV, I444, I422>(),
     from<RGB24P, RGB24, BGR24, GRAY, NV21, NV12, I420, BGR24P>(),
-    from<BGR24P, RGB24, BGR24, GRAY, NV21, NV12, I420, RGB24P>(),                                                     //
-    from<RGBA, RGB24, NV12, NV21, I420, YUYV>(),                                                                      //
-    from<ARGB, RGB24, BGR24, RGB24P, BGR24P, NV12, NV21, I420, YUYV>(), from<BGRA, RGB24, NV12, NV21, I420, YUYV>(),  //
-    from<ABGR, NV12, NV21, I420, RGB24, YUYV>(),                                                                      //
+    from<BGR24P, RGB24, BGR24, GRAY, NV21, NV12, I420, RGB24P>(),
+    from<RGBA, RGB24, NV12, NV21, I420, YUYV>(),
+    from<ARGB, RGB24, BGR24, RGB24P, BGR24P, NV12, NV21, I420, YUYV>(),
+    from<BGRA, RGB24, NV12, NV21, I420, YUYV>(),
+    from<ABGR, NV12, NV21, I420, RGB24, YUYV>(),
     from<GRAY, RGB24, BGR24, RGB24P, BGR24P, NV12, NV21, I420>(),
-    from<I444, RGB24, BGR24, RGBA, BGRA, ARGB, ABGR>(),  //
-    from<YUYV, RGB24, BGR24, I420>(),                    //
+    from<I444, RGB24, BGR24, RGBA, BGRA, ARGB, ABGR>(),
+    from<YUYV, RGB24, BGR24, I420>(),
     from<I422, RGB24, BGR24>());
+// clang-format on
 
 }  // namespace
 

@@ -121,7 +121,7 @@ int convertAndResize(const uint8_t *const src[3], const uint32_t srcStrides[3], 
     const yra::Where family{kFrom == ZQYRA_COLORSPACE_I420 ? "yuv2rgb" : "yuvsp2rgb", __LINE__};
     ALG_LOG_ERR_AT(family, "not support csc mode: %d\n", param->csc_mode);
   }
-  if (!prepare(srcWidth, dstWidth)) return -1;
+  if (srcWidth == 0 || srcHeight == 0 || !prepare(srcWidth, dstWidth)) return -1;
   uint32_t *const out = work.out.get(dstWidth);
   std::fill_n(out, dstWidth, 0);  // what a mode without a matrix gives
   ConvertedRows<kFrom> rows(src, srcStrides, srcWidth, set == yra::kNoCscSet ? yra::kBt601 : set);

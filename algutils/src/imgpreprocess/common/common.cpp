@@ -37,16 +37,46 @@ bool hasAnyPlanes(const zqyra_pic_tag &pic) {
   return yra::hasCpuPlanes(pic) || check_buffer_addr(&pic, &pic.buffer_addr2);
 }
 
-yra::Region regionOf(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
-  const Info &info = pic.image_info;
-  yra::Region region{info.start_x, info.start_y, asSigned(info.width), asSigned(info.height)};
-  if (rect) region = {rect->ul.x, rect->ul.y, rect->lr.x - rect->ul.x + 1, rect->lr.y - rect->ul.y + 1};
+// On the grid of the chroma.
+yra::Region regionOf(const Info &info) {
   const yra::PlaneLayout &layout = yra::pictureLayout(info.color_space);
-  const int32_t cols = -layout.gridCols, rows = -layout.gridRows;  // masks: the grid's steps are powers of two
-  return {region.x & cols, region.y & rows, region.width & cols, region.height & rows};
+  // Masks: the grid's steps are powers of two. Of code 2 the pixels are not known.
+  const int32_t cols = info.color_space == 2 ? -1 : -layout.gridCols, rows = -layout.gridRows;
+  return {info.start_x & cols, info.start_y & rows, asSigned(info.width) & cols, asSigned(info.height) & rows};
 }
 
 }  // namespace
+
+namespace yra {
+
+bool isWithin(const zqyra_rect_tag &rect, const zqyra_pic_tag &pic) {
+  return rect.ul.x >= 0 && rect.ul.x <= rect.lr.x && rect.lr.x < asSigned(pic.image_info.width) &&  //
+         rect.ul.y >= 0 && rect.ul.y <= rect.lr.y && rect.lr.y < asSigned(pic.image_info.height);
+}
+
+zqyra_pic_tag narrowed(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
+  zqyra_pic_tag part = pic;
+  if (!rect) return part;
+  part.image_info.start_x = rect->ul.x;
+  part.image_info.start_y = rect->ul.y;
+  part.image_info.width = rect->lr.x - rect->ul.x + 1;
+  part.image_info.height = rect->lr.y - rect->ul.y + 1;
+  return part;
+}
+
+zqyra_pic_tag unified(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
+  const Region region = regionOf(narrowed(pic, rect).image_info);
+  zqyra_pic_tag part = pic;
+  part.buffer_addr1 = part.buffer_addr2 = {};
+  Image_GetPlaneAddr(&pic, region.x, region.y, &part.buffer_addr1);
+  Image_GetPlaneAddr_HW(&pic, region.x, region.y, &part.buffer_addr2);
+  part.image_info.start_x = part.image_info.start_y = 0;
+  part.image_info.width = region.width;
+  part.image_info.height = region.height;
+  return part;
+}
+
+}  // namespace yra
 
 bool check_buffer_addr(const zqyra_pic_tag *pic, const zqyra_pic_addr_tag *addresses) {
   const int planes = Image_Plane(pic);
@@ -109,15 +139,7 @@ int convert_to_unified_image(const zqyra_pic_tag *in, const zqyra_rect_tag *rect
     ALG_LOG_ERR("image is null\n");
     return -1;
   }
-  const yra::Region region = regionOf(*in, rect);
-  zqyra_pic_tag unified = *in;
-  unified.buffer_addr1 = unified.buffer_addr2 = {};
-  Image_GetPlaneAddr(in, region.x, region.y, &unified.buffer_addr1);
-  Image_GetPlaneAddr_HW(in, region.x, region.y, &unified.buffer_addr2);
-  unified.image_info.start_x = unified.image_info.start_y = 0;
-  unified.image_info.width = region.width;
-  unified.image_info.height = region.height;
-  *out = unified;
+  *out = yra::unified(*in, rect);
   return 0;
 }
 

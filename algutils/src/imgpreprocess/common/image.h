@@ -33,6 +33,19 @@ inline bool isKnownPicture(uint32_t color_space) {
   return *sampleOrder(color_space);
 }
 
+constexpr bool isPackedRgb(uint32_t color_space) {
+  return color_space == ZQYRA_COLORSPACE_RGB24 || color_space == ZQYRA_COLORSPACE_BGR24;
+}
+constexpr bool isPlanarRgb(uint32_t color_space) {
+  return color_space == ZQYRA_COLORSPACE_RGB24P || color_space == ZQYRA_COLORSPACE_BGR24P;
+}
+
+// Whether the first plane of the one stands for a picture of the other.
+constexpr bool isGrayOfYuv(uint32_t from, uint32_t to) {
+  return to == ZQYRA_COLORSPACE_GRAY && (from == ZQYRA_COLORSPACE_I420 || from == ZQYRA_COLORSPACE_I422 ||
+                                         from == ZQYRA_COLORSPACE_NV12 || from == ZQYRA_COLORSPACE_NV21);
+}
+
 // One plane of a region.
 struct Plane {
   uint8_t *data;
@@ -69,5 +82,43 @@ Planes planesOf(const zqyra_pic_tag &pic, uint32_t color_space, const Region &re
 inline bool hasCpuPlanes(const zqyra_pic_tag &pic) {
   return check_buffer_addr(&pic, &pic.buffer_addr1);
 }
+
+inline bool sameSize(const zqyra_pic_tag &a, const zqyra_pic_tag &b) {
+  return a.image_info.width == b.image_info.width && a.image_info.height == b.image_info.height;
+}
+
+// Of an array that may be null.
+inline const zqyra_rect_tag *rectAt(const zqyra_rect_tag *rects, int32_t index) {
+  return rects ? &rects[index] : nullptr;
+}
+
+bool isWithin(const zqyra_rect_tag &rect, const zqyra_pic_tag &pic);
+
+// The picture with the rectangle, if there is one, as its start and size. Nothing is rounded.
+zqyra_pic_tag narrowed(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect);
+// What convert_to_unified_image makes.
+zqyra_pic_tag unified(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect = nullptr);
+
+// A unified picture as conversion kernels take it.
+struct KernelPlanes {
+  explicit KernelPlanes(const zqyra_pic_tag &pic)
+      : data{static_cast<uint8_t *>(pic.buffer_addr1.addr1), static_cast<uint8_t *>(pic.buffer_addr1.addr2),
+             static_cast<uint8_t *>(pic.buffer_addr1.addr3)} {
+    Image_Stride(&pic, strides);
+  }
+
+  uint8_t *data[3];
+  uint32_t strides[4];
+};
+
+// Releases what ZQYRA_ImageCreateEmpty has made in it, if anything.
+struct OwnedPicture {
+  OwnedPicture() = default;
+  ~OwnedPicture() { ZQYRA_ImageRelease(&picture); }
+  OwnedPicture(const OwnedPicture &) = delete;
+  OwnedPicture &operator=(const OwnedPicture &) = delete;
+
+  zqyra_pic_tag picture{};
+};
 
 }  // namespace yra

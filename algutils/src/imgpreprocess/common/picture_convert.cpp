@@ -1,5 +1,5 @@
 #define ALG_LOG_TAG "vorpane"
-#include <array>
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <string>
@@ -12,36 +12,16 @@
 namespace {
 
 using yra::Conversion;
+using yra::isPackedRgb;
+using yra::isPlanarRgb;
+using yra::narrowed;
 using yra::Plane;
 using yra::Planes;
 using yra::Where;
 
-zqyra_pic_tag narrowed(const zqyra_pic_tag &pic, const zqyra_rect_tag *rect) {
-  zqyra_pic_tag region = pic;
-  if (!rect) return region;
-  region.image_info.start_x = rect->ul.x;
-  region.image_info.start_y = rect->ul.y;
-  region.image_info.width = rect->lr.x - rect->ul.x + 1;
-  region.image_info.height = rect->lr.y - rect->ul.y + 1;
-  return region;
-}
-
-bool isPackedRgb(uint32_t space) {
-  return space == ZQYRA_COLORSPACE_RGB24 || space == ZQYRA_COLORSPACE_BGR24;
-}
-bool isPlanarRgb(uint32_t space) {
-  return space == ZQYRA_COLORSPACE_RGB24P || space == ZQYRA_COLORSPACE_BGR24P;
-}
-
-bool isGrayOfYuv(uint32_t from, uint32_t to) {
-  if (to != ZQYRA_COLORSPACE_GRAY) return false;
-  return from == ZQYRA_COLORSPACE_I420 || from == ZQYRA_COLORSPACE_I422 || from == ZQYRA_COLORSPACE_NV12 ||
-         from == ZQYRA_COLORSPACE_NV21;
-}
-
 int copyPicture(Where where, const zqyra_pic_tag &src, const zqyra_pic_tag &dst) {
   const zqyra_image_info_tag &from = src.image_info, &to = dst.image_info;
-  const uint32_t space = isGrayOfYuv(from.color_space, to.color_space) ? to.color_space : from.color_space;
+  const uint32_t space = yra::isGrayOfYuv(from.color_space, to.color_space) ? to.color_space : from.color_space;
   const bool isWide = space == ZQYRA_COLORSPACE_GRAY16 || space == 26;
   const bool mixesLayouts =
       (isPackedRgb(space) && isPlanarRgb(to.color_space)) || (isPlanarRgb(space) && isPackedRgb(to.color_space));
@@ -63,34 +43,34 @@ int copyPicture(Where where, const zqyra_pic_tag &src, const zqyra_pic_tag &dst)
   return 0;
 }
 
-void logMissing(Where where, const char *which, int32_t index, const zqyra_pic_tag &pic) {
+int checkPlanes(Where where, const char *which, int32_t index, const zqyra_pic_tag &pic) {
+  if (yra::hasCpuPlanes(pic)) return 0;
   const zqyra_pic_addr_tag &planes = pic.buffer_addr1;
   ALG_LOG_ERR_AT(where, "invalid %s buffer[%d]. color:%d buffer:[%p %p %p]\n", which, index, pic.image_info.color_space,
                  planes.addr1, planes.addr2, planes.addr3);
+  return -2;
 }
 
 // Whole pictures of one size keep their own start points; else the rectangles tell what is copied.
 int copyInstead(Where where, const zqyra_pic_tag &src, const zqyra_rect_tag *srcRect, const zqyra_pic_tag &dst,
                 const zqyra_rect_tag *dstRect) {
-  const bool sameSize = src.image_info.width == dst.image_info.width && src.image_info.height == dst.image_info.height;
-  const int status =
-      sameSize ? copyPicture(where, src, dst) : copyPicture(where, narrowed(src, srcRect), narrowed(dst, dstRect));
+  const int status = yra::sameSize(src, dst) ? copyPicture(where, src, dst)
+                                             : copyPicture(where, narrowed(src, srcRect), narrowed(dst, dstRect));
   if (status != 0) ALG_LOG_ERR_AT(where, "ImageCopy failed, ret:%d\n", status);
   return status;
 }
 
 int runConversion(const Conversion &conversion, const zqyra_pic_tag &src, const zqyra_pic_tag &dst,
                   const zqyra_image_resize_param_tag &param) {
-  const auto planesOf = [](const zqyra_pic_addr_tag &planes) {
-    return std::array<uint8_t *, 3>{static_cast<uint8_t *>(planes.addr1), static_cast<uint8_t *>(planes.addr2),
-                                    static_cast<uint8_t *>(planes.addr3)};
-  };
-  const std::array<uint8_t *, 3> from = planesOf(src.buffer_addr1), to = planesOf(dst.buffer_addr1);
-  uint32_t srcStrides[4], dstStrides[4];
-  Image_Stride(&src, srcStrides);
-  Image_Stride(&dst, dstStrides);
-  return conversion.convert(from.data(), srcStrides, to.data(), dstStrides, src.image_info.width, src.image_info.height,
-                            &param);
+  const zqyra_pic_tag source = yra::unified(src), target = yra::unified(dst);
+  if (!yra::hasCpuPlanes(source) || !yra::hasCpuPlanes(target)) return -2;  // they start before their planes
+  if (!conversion.offers(param.csc_mode)) return -1;
+  // The kernels know what to do with half a pair at the end of a YUYV row.
+  const uint32_t srcWidth = (src.image_info.color_space == ZQYRA_COLORSPACE_YUYV ? src : source).image_info.width;
+  const int32_t width = std::min<int32_t>(srcWidth, dst.image_info.width);
+  const int32_t height = std::min<int32_t>(source.image_info.height, dst.image_info.height);
+  const yra::KernelPlanes from(source), to(target);
+  return conversion.convert(from.data, from.strides, to.data, to.strides, width, height, &param);
 }
 
 int convertPicture(Where where, const zqyra_pic_tag &src, const zqyra_rect_tag *srcRect, const zqyra_pic_tag &dst,
@@ -103,13 +83,7 @@ int convertPicture(Where where, const zqyra_pic_tag &src, const zqyra_rect_tag *
     ALG_LOG_ERR_AT(where, "Not support color %d -> %d.\n", from, to);
     return -3;
   }
-  int status = -1;
-  if (conversion->offers(param.csc_mode)) {
-    zqyra_pic_tag source, target;
-    convert_to_unified_image(&src, srcRect, &source);
-    convert_to_unified_image(&dst, dstRect, &target);
-    status = runConversion(*conversion, source, target, param);
-  }
+  const int status = runConversion(*conversion, narrowed(src, srcRect), narrowed(dst, dstRect), param);
   if (status != 0) ALG_LOG_ERR_AT(where, "convert failed. %d -> %d ret:%d\n", from, to, status);
   return status;
 }
@@ -122,19 +96,18 @@ int convertPictures(Where where, const zqyra_pic_tag *src, const zqyra_rect_tag 
                     const zqyra_rect_tag *dstRects, int32_t num, const zqyra_image_resize_param_tag &param,
                     ConversionFinder find) {
   for (int32_t i = 0; i < num; ++i) {
-    if (!hasCpuPlanes(src[i])) return logMissing(where, "src", i, src[i]), -2;
-    if (!hasCpuPlanes(dst[i])) return logMissing(where, "dst", i, dst[i]), -2;
-    const int status = convertPicture(where, src[i], srcRects ? &srcRects[i] : nullptr, dst[i],
-                                      dstRects ? &dstRects[i] : nullptr, param, find);
-    if (status != 0) return status;
+    ALG_CHECK_STATUS(checkPlanes(where, "src", i, src[i]));
+    ALG_CHECK_STATUS(checkPlanes(where, "dst", i, dst[i]));
+    ALG_CHECK_STATUS(convertPicture(where, src[i], rectAt(srcRects, i), dst[i], rectAt(dstRects, i), param, find));
   }
   return 0;
 }
 
-uint32_t cscModeFromEnvironment(uint32_t otherwise) {
+zqyra_image_resize_param_tag paramFromEnvironment() {
   const std::optional<std::string> name = env::get("IMAGE_DECODE_CSC_MODE");
-  if (!name) return otherwise;
-  return *name == "JPEG" ? 2 : *name == "BT601" ? 1 : *name == "BT709" ? 3 : otherwise;
+  zqyra_image_resize_param_tag param{};
+  param.csc_mode = name == "JPEG" ? 2 : name == "BT601" ? 1 : name == "BT709" ? 3 : 0;
+  return param;
 }
 
 }  // namespace yra
@@ -148,8 +121,8 @@ int ZQYRA_ImageCopy_c(const zqyra_pic_tag *src, const zqyra_pic_tag *dst, int32_
 int ZQYRA_ImageCopyExt_c(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, const zqyra_pic_tag *dst,
                          const zqyra_rect_tag *dst_rects, int32_t num, const void *platform) {
   for (int32_t i = 0; i < num; ++i) {
-    const zqyra_pic_tag from = narrowed(src[i], src_rects ? &src_rects[i] : nullptr);
-    const zqyra_pic_tag to = narrowed(dst[i], dst_rects ? &dst_rects[i] : nullptr);
+    const zqyra_pic_tag from = narrowed(src[i], yra::rectAt(src_rects, i));
+    const zqyra_pic_tag to = narrowed(dst[i], yra::rectAt(dst_rects, i));
     const int status = ZQYRA_ImageCopy_c(&from, &to, 1, platform);
     if (status == 0) continue;
     ALG_LOG_ERR("copy i:%d failed. ret:%d\n", i, status);
@@ -166,7 +139,6 @@ int ZQYRA_ImageConvertExt_c(const zqyra_pic_tag *src, const zqyra_rect_tag *src_
 }
 
 int ZQYRA_ImageConvert_c(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform) {
-  zqyra_image_resize_param_tag param{};
-  param.csc_mode = yra::cscModeFromEnvironment(0);
+  const zqyra_image_resize_param_tag param = yra::paramFromEnvironment();
   return ZQYRA_ImageConvertExt_c(src, nullptr, dst, nullptr, num, &param, platform);
 }

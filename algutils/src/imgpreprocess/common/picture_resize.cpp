@@ -29,10 +29,11 @@ Region wholeOf(const zqyra_pic_tag &pic) {
 Placement place(const zqyra_pic_tag &src, const zqyra_pic_tag &dst, uint32_t mode) {
   const Region from = wholeOf(src), to = wholeOf(dst);
   const bool even = yra::pictureLayout(src.image_info.color_space).gridCols > 1;
-  if (from.width <= 0 || from.height <= 0) return {from, to, mode != 0};
+  const bool sameShape = int64_t{to.height} * from.width == int64_t{to.width} * from.height;
+  const bool leavesBorder = mode != 0 && !sameShape;
+  if (from.width <= 0 || from.height <= 0) return {from, to, leavesBorder};
   const yra::Letterbox box = yra::letterbox(mode, even, from.width, from.height, to.width, to.height);
-  const bool fills = int64_t{to.height} * from.width == int64_t{to.width} * from.height;
-  return {from, {box.x, box.y, box.width, box.height}, mode != 0 && !fills};
+  return {from, {box.x, box.y, box.width, box.height}, leavesBorder};
 }
 
 // Both directions need two samples in every plane.
@@ -100,12 +101,12 @@ class Resize {
         dstSpace_(dst.image_info.color_space),
         from_(yra::planesOf(src, srcSpace_, at_.src)),
         to_(yra::planesOf(dst, srcSpace_, at_.dst)) {
-    // A grey picture takes the luma of a YUV one.
-    const bool hasLuma = srcSpace_ != dstSpace_ && dstSpace_ == ZQYRA_COLORSPACE_GRAY && yra::quad::isYuv(srcSpace_);
-    if (hasLuma && from_.plane[0].channels == 1) from_.count = to_.count = 1;
+    if (yra::isGrayOfYuv(srcSpace_, dstSpace_)) from_.count = to_.count = 1;
   }
 
-  int check() const {
+  // All that may fail.
+  int prepare() const {
+    if (!isOnlyBorder() && !sizesAreUsable(where_, srcSpace_, dstSpace_, at_)) return -1;
     const bool isYuyv = srcSpace_ == ZQYRA_COLORSPACE_YUYV;
     if (isYuyv && param_.resize_mode == ZQYRA_RESIZE_MODE_AREA) {
       ALG_LOG_ERR_AT(where_, "color_space YUYV not support resize_mode ZQYRA_RESIZE_MODE_AREA\n");
@@ -115,32 +116,38 @@ class Resize {
       ALG_LOG_ERR_AT(where_, "Not support color space:%d\n", dstSpace_);
       return -1;
     }
-    if (!from_.complete() || !to_.complete()) {
+    if (!from_.complete() || !to_.complete() || !yra::hasCpuPlanes(dst_)) {
       ALG_LOG_ERR_AT(where_, "picture without CPU address. src color:%d dst color:%d\n", srcSpace_, dstSpace_);
       return -2;
     }
-    // A source without pixels leaves nothing but the border.
-    if (at_.leavesBorder && (at_.src.width <= 0 || at_.src.height <= 0)) return 0;
-    return sizesAreUsable(where_, srcSpace_, dstSpace_, at_) ? 0 : -1;
-  }
-
-  int run() const {
-    if (at_.leavesBorder) paint(dst_, param_.fill_color);
-    if (at_.src.width <= 0 || at_.src.height <= 0) return 0;
-    for (int k = 0; k < from_.count; ++k) {
-      const Plane &from = from_.plane[k], &to = to_.plane[k];
-      const yra::PlaneResize<uint8_t> plane{from.data, size_t(from.cols), size_t(from.rows), from.stride,
-                                            to.data,   size_t(to.cols),   size_t(to.rows),   to.stride};
-      const bool done =
-          srcSpace_ == ZQYRA_COLORSPACE_YUYV ? resizer_.resizeYuyv(plane) : resizer_.resize(plane, from.channels);
-      if (done) continue;
+    for (int k = 0; k < from_.count && !isOnlyBorder(); ++k) {
+      if (resizer_.reserve(plane(k), from_.plane[k].channels)) continue;
       ALG_LOG_ERR_AT(where_, "no work memory\n");
       return -1;
     }
     return 0;
   }
 
+  void run() const {
+    if (at_.leavesBorder) paint(dst_, param_.fill_color);
+    for (int k = 0; k < from_.count && !isOnlyBorder(); ++k) {
+      if (srcSpace_ == ZQYRA_COLORSPACE_YUYV) {
+        resizer_.resizeYuyv(plane(k));
+      } else {
+        resizer_.resize(plane(k), from_.plane[k].channels);
+      }
+    }
+  }
+
  private:
+  bool isOnlyBorder() const { return at_.leavesBorder && (at_.src.width <= 0 || at_.src.height <= 0); }
+
+  yra::PlaneResize<uint8_t> plane(int k) const {
+    const Plane &from = from_.plane[k], &to = to_.plane[k];
+    return {from.data, size_t(from.cols), size_t(from.rows), from.stride,
+            to.data,   size_t(to.cols),   size_t(to.rows),   to.stride};
+  }
+
   Where where_;
   const zqyra_pic_tag &dst_;
   const zqyra_image_resize_param_tag &param_;
@@ -156,8 +163,8 @@ bool hasResizeMode(Where where, size_t mode) {
   return false;
 }
 
-constexpr PlaneResizer kBilinear{yra::resizeBilinear, yra::resizeBilinearYuyv};
-constexpr PlaneResizer kArea{yra::resizeArea, nullptr};
+constexpr PlaneResizer kBilinear{yra::reserveBilinear, yra::resizeBilinear, yra::resizeBilinearYuyv};
+constexpr PlaneResizer kArea{yra::reserveArea, yra::resizeArea, nullptr};
 
 }  // namespace
 
@@ -167,13 +174,10 @@ int resizePictures(Where where, const zqyra_pic_tag *src, const zqyra_rect_tag *
                    const zqyra_rect_tag *dstRects, int32_t num, const zqyra_image_resize_param_tag &param,
                    const PlaneResizer &resizer) {
   for (int32_t i = 0; i < num; ++i) {
-    zqyra_pic_tag from, to;
-    convert_to_unified_image(&src[i], srcRects ? &srcRects[i] : nullptr, &from);
-    convert_to_unified_image(&dst[i], dstRects ? &dstRects[i] : nullptr, &to);
+    const zqyra_pic_tag from = unified(src[i], rectAt(srcRects, i)), to = unified(dst[i], rectAt(dstRects, i));
     const Resize resize(where, from, to, param, resizer);
-    int status = resize.check();
-    if (status == 0) status = resize.run();
-    if (status != 0) return status;
+    ALG_CHECK_STATUS(resize.prepare());
+    resize.run();
   }
   return 0;
 }
@@ -210,6 +214,10 @@ int fill_image(const zqyra_pic_tag *pic, uint32_t color) {
     case ZQYRA_COLORSPACE_BGR24:
     case ZQYRA_COLORSPACE_RGB24P:
     case ZQYRA_COLORSPACE_BGR24P:
+      if (!yra::hasCpuPlanes(*pic)) {
+        ALG_LOG_ERR("picture without CPU address. color:%d\n", pic->image_info.color_space);
+        return -1;
+      }
       paint(*pic, color);
       return 0;
     default:

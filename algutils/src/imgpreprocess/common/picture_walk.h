@@ -7,10 +7,11 @@
 
 namespace yra {
 
-// What a unit resizes planes with. Both answer false when they have no work memory.
+// What a unit resizes planes with.
 struct PlaneResizer {
-  bool (*resize)(const PlaneResize<uint8_t> &plane, size_t channels);
-  bool (*resizeYuyv)(const PlaneResize<uint8_t> &plane);  // null: it does not
+  bool (*reserve)(const PlaneResize<uint8_t> &plane, size_t channels);  // work memory for the other two; false: none
+  void (*resize)(const PlaneResize<uint8_t> &plane, size_t channels);
+  void (*resizeYuyv)(const PlaneResize<uint8_t> &plane);  // null: it does not
 };
 
 // Resizes each region of src into that of dst. With a param that keeps shapes it paints what they leave free. All
@@ -23,13 +24,13 @@ int resizePictures(Where where, const zqyra_pic_tag *src, const zqyra_rect_tag *
 // A unit's table of conversions: null where it has none for the pair.
 using ConversionFinder = const Conversion *(*)(uint32_t from, uint32_t to);
 
-// Converts each region of src into that of dst, which has its size. Pictures of one colour space are copied. -3: there
-// is no conversion; -1: it lacks the csc mode; -2: a picture has no CPU addresses. The picture is untouched then.
+// Converts each region of src into that of dst, as far as that reaches. Pictures of one colour space are copied. -3:
+// there is no conversion; -1: it lacks the csc mode; -2: a picture has no CPU addresses. The picture is untouched then.
 int convertPictures(Where where, const zqyra_pic_tag *src, const zqyra_rect_tag *srcRects, const zqyra_pic_tag *dst,
                     const zqyra_rect_tag *dstRects, int32_t num, const zqyra_image_resize_param_tag &param,
                     ConversionFinder find);
 
-// The csc mode that IMAGE_DECODE_CSC_MODE asks for, or the other one.
-uint32_t cscModeFromEnvironment(uint32_t otherwise);
+// All zero but for the csc mode that IMAGE_DECODE_CSC_MODE asks for.
+zqyra_image_resize_param_tag paramFromEnvironment();
 
 }  // namespace yra

@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <cstring>
 
-#include "algutils/src/imgpreprocess/common/work_array.h"
-
 namespace yra {
 
 // Where the columns' pixels begin in the source row, in bytes. They never fall. Behind the last one stand kPadding
@@ -32,11 +30,8 @@ class GatherPixels {
  public:
   static constexpr int kBytes = kChannels;
 
-  bool prepare(const Columns &columns) {
-    columns_ = columns;
-    whole_ = std::min(columns.whichMayRead(kCopied), columns.count - 1);
-    return true;
-  }
+  explicit GatherPixels(const Columns &columns)
+      : columns_(columns), whole_(std::min(columns.whichMayRead(kCopied), columns.count - 1)) {}
 
   void operator()(const uint8_t *__restrict row, uint8_t *__restrict out) const {
     const uint32_t *const offset = columns_.offset;
@@ -49,22 +44,18 @@ class GatherPixels {
   // Three bytes are copied as four; the next pixel mends the fourth.
   static constexpr int kCopied = kChannels == 3 ? 4 : kChannels;
 
-  Columns columns_{};
-  size_t whole_ = 0;
+  Columns columns_;
+  size_t whole_;
 };
 
 // Two neighbouring pixels for each column, 2, 4, 8 or 8 bytes by the number of channels. Of three channels the last two
-// bytes mean nothing.
+// bytes mean nothing. The table is work memory of 2 bytes for each column, the padding included.
 template <int kChannels>
 class GatherPairs {
  public:
   static constexpr int kBytes = kChannels == 3 ? 8 : 2 * kChannels;
 
-  bool prepare(const Columns &columns) {
-    columns_ = columns;
-    whole_ = columns.whichMayRead(kBytes);
-    return true;
-  }
+  GatherPairs(const Columns &columns, uint8_t * /*table*/) : columns_(columns), whole_(columns.whichMayRead(kBytes)) {}
 
   void operator()(const uint8_t *__restrict row, uint8_t *__restrict out) const {
     const uint32_t *const offset = columns_.offset;
@@ -74,8 +65,8 @@ class GatherPairs {
   }
 
  private:
-  Columns columns_{};
-  size_t whole_ = 0;
+  Columns columns_;
+  size_t whole_;
 };
 
 // Pairs of single bytes are so small that their moves would cost more than all else. Eight of them fill a vector: where
@@ -85,22 +76,18 @@ class GatherPairs<1> {
  public:
   static constexpr int kBytes = 2;
 
-  bool prepare(const Columns &columns) {
-    columns_ = columns;
-    blocks_ = (columns.count + 7) / 8;
-    shuffles_ = columns.rowBytes >= sizeof(Bytes);
+  GatherPairs(const Columns &columns, uint8_t *table)
+      : columns_(columns),
+        blocks_((columns.count + 7) / 8),
+        shuffles_(columns.rowBytes >= sizeof(Bytes)),
+        order_(table) {
     for (size_t b = 0; b < blocks_ && shuffles_; ++b) {
       shuffles_ = columns.offset[8 * b + 7] + 2 - begin(b) <= sizeof(Bytes);
     }
-    if (!shuffles_) return true;
-    static thread_local WorkArray<uint8_t> order;
-    uint8_t *const at = order.get(blocks_ * sizeof(Bytes));
-    for (size_t i = 0; at && i < 8 * blocks_; ++i) {
-      at[2 * i] = columns.offset[i] - begin(i / 8);
-      at[2 * i + 1] = at[2 * i] + 1;
+    for (size_t i = 0; i < 8 * blocks_ && shuffles_; ++i) {
+      table[2 * i] = columns.offset[i] - begin(i / 8);
+      table[2 * i + 1] = table[2 * i] + 1;
     }
-    order_ = at;
-    return at;
   }
 
   void operator()(const uint8_t *__restrict row, uint8_t *__restrict out) const {
@@ -136,10 +123,10 @@ class GatherPairs<1> {
     return std::min<size_t>(columns_.offset[8 * block], columns_.rowBytes - sizeof(Bytes));
   }
 
-  Columns columns_{};
-  size_t blocks_ = 0;
-  bool shuffles_ = false;
-  const uint8_t *order_ = nullptr;
+  Columns columns_;
+  size_t blocks_;
+  bool shuffles_;
+  const uint8_t *order_;
 };
 
 }  // namespace yra

@@ -6,7 +6,7 @@
 
 namespace yra {
 
-// Sizes in pixels, strides in bytes.
+// Sizes in pixels, strides in samples.
 template <class Sample>
 struct PlaneResize {
   const Sample *src;
@@ -15,9 +15,13 @@ struct PlaneResize {
   size_t dstWidth, dstHeight, dstStride;
 };
 
-// Sizes of at least 2 and 1 to 4 channels; false when there is no work memory.
-bool resizeBilinear(const PlaneResize<uint8_t> &plane, size_t channels);
-bool resizeBilinearYuyv(const PlaneResize<uint8_t> &plane);
-bool resizeArea(const PlaneResize<uint8_t> &plane, size_t channels);
+// Takes work memory, which stays with the thread; false when there is none. A row of YUYV has 2 channels.
+bool reserveBilinear(const PlaneResize<uint8_t> &plane, size_t channels);
+bool reserveArea(const PlaneResize<uint8_t> &plane, size_t channels);
+
+// For planes that the thread has reserved for, with sizes of at least 2 and 1 to 4 channels.
+void resizeBilinear(const PlaneResize<uint8_t> &plane, size_t channels);
+void resizeBilinearYuyv(const PlaneResize<uint8_t> &plane);
+void resizeArea(const PlaneResize<uint8_t> &plane, size_t channels);
 
 }  // namespace yra

@@ -29,13 +29,14 @@ struct RowOf {
 using SourceRow = RowOf<const uint8_t>;
 using TargetRow = RowOf<uint8_t>;
 
-// Row y of a picture. The planes of RGB have one stride.
+// Row y of a picture. Unless told otherwise, the first stride holds for all planes of RGB.
 template <uint32_t kSpace, class Byte>
-RowOf<Byte> rowAt(Byte *const planes[3], const uint32_t strides[3], int64_t y) {
+RowOf<Byte> rowAt(Byte *const planes[3], const uint32_t strides[3], int64_t y, bool eachStride = false) {
   constexpr const PlaneLayout &layout = planeLayout(kSpace);
+  eachStride |= sampleOrder(kSpace)[0] == 'Y';
   RowOf<Byte> row{};
   for (int k = 0; k < layout.planes; ++k) {
-    row.plane[k] = planes[k] + y / layout.plane[k].rowDivisor * strides[sampleOrder(kSpace)[0] == 'Y' ? k : 0];
+    row.plane[k] = planes[k] + y / layout.plane[k].rowDivisor * strides[eachStride ? k : 0];
   }
   return row;
 }
@@ -187,16 +188,22 @@ void convertRest(const SourceRow &src, const TargetRow &dst, int64_t index, int 
   }
 }
 
+// Flattened: in a file of many conversions the compiler stops inlining, and a loop with a call is not vectorised.
+template <uint32_t kFrom, uint32_t kTo, Write kWrite, class Step>
+[[gnu::flatten]] void convertQuads(const SourceRow &src, const TargetRow &dst, int quads, const Step &step) {
+  // Local, so that no write to the pictures can change them.
+  const SourceRow from = src;
+  const TargetRow to = dst;
+  const Step own = step;
+#pragma GCC ivdep
+  for (int i = 0; i < quads; ++i) writeQuad<kTo, kWrite>(to, i, own(readQuad<kFrom>(from, i)));
+}
+
 // step makes a quad of one colour space from a quad of the other.
 template <uint32_t kFrom, uint32_t kTo, Write kWrite, class Step>
 void convertRow(const SourceRow &src, const TargetRow &dst, int width, const Step &step) {
-  const SourceRow from = src;
-  const TargetRow to = dst;
-  const Step own = step;  // local, so that no write to the pictures can change it
-  const int quads = width / 4;
-#pragma GCC ivdep
-  for (int i = 0; i < quads; ++i) writeQuad<kTo, kWrite>(to, i, own(readQuad<kFrom>(from, i)));
-  if (width % 4) convertRest<kFrom, kTo, kWrite>(from, to, quads, width % 4, own);
+  convertQuads<kFrom, kTo, kWrite>(src, dst, width / 4, step);
+  if (width % 4) convertRest<kFrom, kTo, kWrite>(src, dst, width / 4, width % 4, step);
 }
 
 }  // namespace yra

@@ -11,8 +11,8 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/img_debug.h"
-#include "algutils/include/img_preprocess.h"
 #include "algutils/include/numbers.h"
+#include "algutils/src/imgpreprocess/common/image.h"
 #include "sdk/core/sync.h"
 
 namespace {
@@ -86,11 +86,6 @@ int64_t getTimeInMillis() {
   return int64_t{now.tv_sec} * 1000 + now.tv_usec / 1000;
 }
 
-struct Released {
-  zqyra_pic_tag picture{};
-  ~Released() { ZQYRA_ImageRelease(&picture); }
-};
-
 // The lowest value becomes 0, the highest 255.
 void spread(const float *values, int64_t count, uint8_t *out) {
   const auto [min, max] = std::minmax_element(values, values + count);
@@ -100,7 +95,7 @@ void spread(const float *values, int64_t count, uint8_t *out) {
 
 int saveFloats(const zqyra_pic_tag &data, const char *name) {
   const zqyra_image_info_tag &info = data.image_info;
-  Released copy;
+  yra::OwnedPicture copy;
   if (ZQYRA_ImageCreateEmpty(&copy.picture, info.width, info.height, info.color_space, 0) != 0) return -1;
   if (!data.buffer_addr1.addr1) {
     ALG_LOG_ERR("Error, in_data is NULL. \n");
