@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "algutils/include/numbers.h"
+
 namespace yra {
 
 struct Corners {
@@ -40,7 +42,7 @@ class KeptBoxes {
         const bool meet = (box.x1 <= x2_[i]) & (x1_[i] <= box.x2) & (box.y1 <= y2_[i]) & (y1_[i] <= box.y2);
         const Corners common{std::max(box.x1, x1_[i]), std::max(box.y1, y1_[i]), std::min(box.x2, x2_[i]),
                              std::min(box.y2, y2_[i])};
-        const float both = meet ? common.area(border_) : 0;
+        const float both = select(meet, common.area(border_), 0.0f);
         any |= tooMuch(both, area + area_[i] - both);
       }
       if (any) return false;
