@@ -7,6 +7,7 @@
 #include <fstream>
 #include <limits>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -18,6 +19,7 @@
 #include "graph/include/kepo_grv.h"
 #include "platform/novatek/startup.h"
 #include "sdk/core/core.h"
+#include "sdk/core/utils_log.h"
 
 namespace {
 
@@ -36,10 +38,11 @@ constexpr int kValuesShown = 8;
 template <class Handle>
 using Owner = std::unique_ptr<std::remove_pointer_t<Handle>, int (*)(Handle)>;
 
-bool fail(const char *what, const char *name) {
-  fflush(stdout);  // the reason is in the log, and comes first
-  fprintf(stderr, "run_model: %s %s\n", what, name);
-  return false;
+// What went wrong; empty when nothing did. The reason is in the library's log.
+using Failure = std::string;
+
+Failure fail(const char *what, const char *name) {
+  return Failure(what) + " " + name;
 }
 
 // The next number of a PPM file's header, or 0.
@@ -94,30 +97,30 @@ double valueOf(const uint8_t *element, uint32_t type) {
 }
 
 // "name [1 x 2 x 3]: 0 1 2 3 4 5", of the entries that the run has filled, with the last dimension counting fastest.
-bool printOutput(FILE *out, const char *name, kepo_matrix_t matrix) {
+bool printOutput(std::ostream &out, const char *name, kepo_matrix_t matrix) {
   int32_t start = 0, entries = 0;
   if (KEPO_Matrix_GetActiveRange(matrix, 0, &start, &entries) != 0) return false;
   const auto view = yra::readView<uint8_t>(matrix, yra::Extent::active);
   if (entries > 0 && !view) return false;
 
   int64_t count = entries;
-  fprintf(out, "%s [%d", name, entries);
+  out << name << " [" << entries;
   for (int d = 1; d < KEPO_Matrix_Ndims(matrix); ++d) {
-    fprintf(out, " x %d", KEPO_Matrix_Size(matrix, d));
+    out << " x " << KEPO_Matrix_Size(matrix, d);
     count *= KEPO_Matrix_Size(matrix, d);
   }
-  fputs("]:", out);
+  out << "]:";
   for (int i = 0; i < count && i < kValuesShown; ++i) {
     const uint8_t *element = view.data();
     for (int d = view.ndims() - 1, rest = i; d >= 0; rest /= view.size(d--))
       element += rest % view.size(d) * view.step(d);
-    fprintf(out, " %g", valueOf(element, view.type()));
+    out << ' ' << valueOf(element, view.type());
   }
-  fputs(count > kValuesShown ? " ...\n" : "\n", out);
+  out << (count > kValuesShown ? " ...\n" : "\n");
   return true;
 }
 
-bool runModel(const char *model_path, const char *key_path, const char *picture_path, FILE *out) {
+Failure runModel(const char *model_path, const char *key_path, const char *picture_path, std::ostream &out) {
   std::string key;
   if (!(std::ifstream(key_path) >> key)) return fail("cannot read a key from", key_path);
   const Owner<kepo_image_t> picture = readPicture(picture_path);
@@ -131,7 +134,8 @@ bool runModel(const char *model_path, const char *key_path, const char *picture_
   const Owner<kepo_ctx_t> context_owner(context, KEPO_GRV_Ctx_Destroy);
 
   kepo_graph_t graph = nullptr;
-  if (KEPO_GRV_Graph_Create(&graph, model_path, key.c_str()) != KEPO_GRV_SOK) return fail("cannot load", model_path);
+  if (KEPO_GRV_Graph_Create(&graph, model_path, key.c_str()) != KEPO_GRV_SOK)
+    return fail("cannot load", model_path) + " with the key in " + key_path;
   const Owner<kepo_graph_t> graph_owner(graph, KEPO_GRV_Graph_Destroy);
 
   kepo_engine_t engine = nullptr;
@@ -151,7 +155,7 @@ bool runModel(const char *model_path, const char *key_path, const char *picture_
       return fail("cannot read output", name);
     }
   }
-  return true;
+  return {};
 }
 
 }  // namespace
@@ -164,15 +168,23 @@ int main(int argc, char **argv) {
   // The library logs to standard output, which is to carry the results alone.
   FILE *const out = fdopen(dup(STDOUT_FILENO), "w");
   if (!out || dup2(STDERR_FILENO, STDOUT_FILENO) < 0) return 1;
+  ZQYRA_SDK_Utils_LogGetState()->mask = 1 << ZQYRA_LOG_ERROR;  // else its start and stop take a hundred lines
 
-  // The chip first: the core's memory service takes blocks from it.
-  if (IT_SDK_Init() != 0) return 1;
-  bool good = ZQYRA_SDK_Init() == 0;
-  if (good) {
-    good = runModel(argv[1], argv[2], argv[3], out);
-    good &= ZQYRA_SDK_DeInit() == 0;
+  std::ostringstream outputs;
+  Failure failure = "cannot start the library";
+  bool stopped = true;
+  if (IT_SDK_Init() == 0) {  // the chip first: the core's memory service takes blocks from it
+    if (ZQYRA_SDK_Init() == 0) {
+      failure = runModel(argv[1], argv[2], argv[3], outputs);
+      stopped = ZQYRA_SDK_DeInit() == 0;
+    }
+    stopped &= IT_SDK_DeInit() == 0;
   }
-  good &= IT_SDK_DeInit() == 0;
-  good &= fclose(out) == 0;
-  return good ? 0 : 1;
+  if (failure.empty() && !stopped) failure = "cannot stop the library";
+
+  // Behind the log, where both go to one terminal.
+  fflush(stdout);
+  if (fputs(outputs.str().c_str(), out) < 0 || fclose(out) != 0) failure = "cannot write the outputs";
+  if (!failure.empty()) fprintf(stderr, "run_model: %s\n", failure.c_str());
+  return failure.empty() ? 0 : 1;
 }
