@@ -58,12 +58,6 @@ kepo_matrix_t OwnedMatrices::createLike(kepo_matrix_t shape, uint32_t type) {
   return create(KEPO_Matrix_Ndims(shape), KEPO_Matrix_Sizes(shape), type);
 }
 
-uint64_t OwnedMatrices::bytes() const {
-  uint64_t sum = 0;
-  for (const kepo_matrix_t matrix : m_matrices) sum += bytesOf(matrix);
-  return sum;
-}
-
 int32_t OwnedMatrices::destroy() {
   auto next = m_matrices.begin();
   while (next != m_matrices.end() && KEPO_Matrix_Destroy(*next) == 0) ++next;

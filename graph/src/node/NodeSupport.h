@@ -53,8 +53,6 @@ class OwnedMatrices {
   // A dense matrix that has its memory at once, so that no run allocates. Null: there is none, and nothing was taken.
   kepo_matrix_t create(int32_t ndims, const int32_t sizes[], uint32_t type);
   kepo_matrix_t createLike(kepo_matrix_t shape, uint32_t type);
-  // What they take together, for KEPO_GRV_NODE_GET_MEMINFO.
-  uint64_t bytes() const;
   // 0, or -1: the matrix that refused stays in the list, with those behind it.
   int32_t destroy();
 

@@ -36,8 +36,8 @@ class CTransposeNode : public INode {
   Types m_map_infer_bottom_matrix_type;
   Types m_map_infer_json_bottom_data_type;
   Types m_map_infer_json_top_data_type;
-  std::map<std::string, bool, std::less<>>
-      m_map_input_matrix_set;                           // the caller has given the network a matrix of its own
+  // Whether the caller has given the network a matrix of its own.
+  std::map<std::string, bool, std::less<>> m_map_input_matrix_set;
   std::map<std::string, std::string> m_map_inner_name;  // of the blobs that others have to know it of
 
   // Of each blob, from create on.

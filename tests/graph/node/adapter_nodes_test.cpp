@@ -17,19 +17,16 @@ Numbers count(Tensor &tensor) {
 
 using Support = NodeBench;
 
-TEST_F(Support, OwnedMatricesHaveTheirMemoryFromTheStartAndCountIt) {
+TEST_F(Support, OwnedMatricesHaveTheirMemoryFromTheStart) {
   OwnedMatrices owned(workspace_->memHandle());
   const int32_t sizes[] = {3, 5};
   const kepo_matrix_t bytes = owned.create(2, sizes, KEPO_MATRIX_8U);
   EXPECT_EQ(KEPO_Matrix_Has_Ptr(bytes), 1);
-  EXPECT_TRUE(owned.createLike(bytes, KEPO_MATRIX_32F));
-  EXPECT_EQ(owned.bytes(), 15u + 60u);
+  EXPECT_EQ(bytesOf(owned.createLike(bytes, KEPO_MATRIX_32F)), 60u);
 
   nvt_host::failCalls(nullptr);
   EXPECT_FALSE(owned.createLike(bytes, KEPO_MATRIX_32F));
-  EXPECT_EQ(owned.bytes(), 75u);
   EXPECT_EQ(owned.destroy(), 0);
-  EXPECT_EQ(owned.bytes(), 0u);
 }
 
 class DataConvertNode : public NodeBench {

@@ -32,9 +32,9 @@ enum kepo_grv_node_cmd_e : uint32_t {
   KEPO_GRV_NODE_PREPROC_ALIGN_RECT = 0x103,       // kepo_grv_align_rect_t
   KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO = 0x104,  // infer_name_type_t: first top, its kepo_yra_colorspace_e
   KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS = KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO,
-  KEPO_GRV_NODE_PREPROC_GET_CNN_PARAM = 0x105,  // CNNPreProcessParam whose three pointers lead to memory to be filled
+  KEPO_GRV_NODE_PREPROC_GET_CNN_PARAM = 0x105,  // CNNPreProcessParam that points to 3 + 3 floats and a record to fill
   KEPO_GRV_NODE_PREPROC_SET_DST_ROI = 0x106,    // kepo_grv_dst_roi_t
-  KEPO_GRV_NODE_SET_DEPTH = 0x207,              // uint32_t: images in one entry of the batch
+  KEPO_GRV_NODE_SET_DEPTH = 0x207,              // uint32_t: images in one entry of the batch; before the first run
   KEPO_GRV_NODE_SET_INPUT_DEPTH = KEPO_GRV_NODE_SET_DEPTH,
 
   // Inference.
@@ -44,7 +44,7 @@ enum kepo_grv_node_cmd_e : uint32_t {
   KEPO_GRV_NODE_INFER_GET_CUDA_STREAM = 0x203,      // refused
   GRV_NODE_INFER_GET_INPUTS_NAME_AND_RESO = 0x205,  // infer_name_type_list_t: width in the low half, height above
   KEPO_GRV_NODE_INFER_GET_INPUT_DEPTH = 0x206,      // uint32_t[4]
-  KEPO_GRV_NODE_INFER_SET_INPUT_SHAPE = 0x208,      // infer_shape_list_t
+  KEPO_GRV_NODE_INFER_SET_INPUT_SHAPE = 0x208,      // infer_shape_list_t; the engine "npu" refuses: its sizes are fixed
 
   // Vision-language fusion head.
   KEPO_GRV_NODE_VLFUSION_SET_RECTIFY_PARAMS = 0x300,     // kepo_grv_preproc_info_t
@@ -189,10 +189,11 @@ struct kepo_grv_align_rect_t {
 };
 static_assert(sizeof(kepo_grv_align_rect_t) == 64);
 
+// Where in the network's input the next runs put their pictures, which must be stretched. Each run judges it.
 struct kepo_grv_dst_roi_t {
   const KEPO_Rect_t *rect;  // copied; null: no destination rectangles any more
   int32_t num;              // one for all images, or one each
-  uint32_t mode;
+  uint32_t mode;            // 0: what lies outside stays; 1: it gets the fill colour; 2: all does, and nothing is drawn
 };
 
 struct kepo_grv_thresh_params_t {
