@@ -58,7 +58,7 @@ constexpr char kVersions[] = R"({"version_cfg_file": "1.48.0", "version_engines"
 constexpr char kNodes[] = R"([
   {"name": "prepare", "type": "Preproc", "bottom": ["image"], "top": ["the input of the first network"],
    "param": {"color_space": "nv12", "csc_mode": "jpeg", "resize_width": 16, "resize_height": 8,
-             "resize_mode": "billier", "fixed_scale": 0, "fill_color": [0, 0, 0]}},
+             "resize_mode": "billier", "fixed_scale": SCALE, "fill_color": [100, 100, 100]}},
   {"name": "halves", "type": "Inference", "bottom": ["the input of the first network"], "top": ["between"],
    "param": {"cnn_engine": "npu", "batchsize": 4,
              "map_input_name": ["the input of the first network:picture"], "map_output_name": ["between:means"]}},
@@ -93,11 +93,15 @@ class Picture {
 // another the net has to put a conversion between them.
 class TwoNetworks : public testing::TestWithParam<uint32_t> {
  protected:
+  virtual const char *scaleMode() const { return "0"; }
+
   void SetUp() override {
+    std::string nodes = kNodes;
+    nodes.replace(nodes.find("SCALE"), 5, scaleMode());
     const std::string path = writeModel("two_networks_" + std::to_string(getpid()) + ".grv",
                                         KEPO::GRV::layOutModel({{"halves", nvt_host::writeBlob(halvesNetwork())},
                                                                 {"line", nvt_host::writeBlob(lineNetwork(GetParam()))}},
-                                                               kVersions, kNodes));
+                                                               kVersions, nodes));
     kepo_grv_platform_config_t platform{};
     platform.platform_type = PLATFORM_TYPE;
     ASSERT_EQ(KEPO_GRV_Ctx_Create(&context_, &platform), 0);
@@ -178,6 +182,21 @@ TEST_P(TwoNetworks, AllocateNothingOnceWarm) {
   EXPECT_EQ(allocations(), warm);
 }
 
+class TwoNetworksKeepingShapes : public TwoNetworks {
+  const char *scaleMode() const override { return "1"; }
+};
+
+// Whatever part of the input a picture leaves free counts as 0: nothing of the last one may stay there.
+TEST_P(TwoNetworksKeepingShapes, GiveEachNewSizeItsOwnBorder) {
+  const Picture fitting(64, 32, 140, 60), square(64, 64, 140, 60), flat(128, 32, 120, 180), narrow(40, 40, 120, 180);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(numbers({fitting, fitting, flat}), (Numbers{81, -79, -40, 40, 81, -79, -40, 40, 21, 81, -10, -40}));
+    EXPECT_EQ(numbers({square}), (Numbers{41, -39, -20, 20}));
+    EXPECT_EQ(numbers({flat, narrow, square}), (Numbers{21, 81, -10, -40, 21, 81, -10, -40, 41, -39, -20, 20}));
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(SecondBatch, TwoNetworks, testing::Values(4, 6));
+INSTANTIATE_TEST_SUITE_P(SecondBatch, TwoNetworksKeepingShapes, testing::Values(4));
 
 }  // namespace

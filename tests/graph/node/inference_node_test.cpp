@@ -211,6 +211,9 @@ TEST_F(InferenceNode, TellsTheEngineWhatTheModelSays) {
   // What an engine has taken of the node's memory goes with the node.
   const_cast<fyn_infer_cfg_t *>(desk_.param.cfg)->plat_priv = ZQYRA_SDK_Utils_Mem_AllocCpu(workspace_->memHandle(), 8);
   EXPECT_EQ(create(R"("top_data_type": ["int32_q12"],)", "").outputDatatype, 0u);
+  context_->m_platform_config.platform_type = 26;
+  EXPECT_EQ(create(R"("top_data_type": ["int32_q12"],)", "").outputDatatype, 1u);
+  EXPECT_EQ(create(R"("top_data_type": ["int32"],)", "").outputDatatype, 0u);
 }
 
 TEST_F(InferenceNode, TheSizeOfAPictureLeavesOutItsChromaRows) {
@@ -262,6 +265,18 @@ TEST_F(InferenceNode, BottomsMustAgreeOnTheBatchUnlessExcused) {
     EXPECT_EQ(desk_.ran, 4);
     const auto batch = activeBatch(matrixOf("result"));
     EXPECT_EQ(std::tie(batch->start, batch->length), std::tuple(0, 3));
+  }
+}
+
+TEST_F(InferenceNode, CountsTheOutputsWhereEnginesDoNot) {
+  for (const auto &[platform, entries] : {std::pair(0, 4), {PLATFORM_TYPE, 4}, {24, 2}, {80, 2}}) {
+    context_->m_platform_config.platform_type = platform;
+    furnishDesk({4, 2});
+    INode *const node = makeOnDesk();
+    ASSERT_EQ(node->create(), 0);
+    for (const char *const bottom : {"in", "more"}) setActiveBatch(matrixOf(bottom), 2);
+    ASSERT_EQ(node->run(), 0);
+    EXPECT_EQ(activeBatch(matrixOf("result"))->length, entries) << platform;
   }
 }
 

@@ -214,6 +214,34 @@ TEST_F(PreprocNode, PlatformsDecideWhereChromaGoes) {
   EXPECT_EQ(numbersOf<uint8_t>(chroma), Numbers(4, 77));
 }
 
+TEST_F(PreprocNode, PlatformsAndEnginesThatTakeOtherColours) {
+  const struct {
+    int32_t platform;
+    std::string engine, colorSpace;
+    Tensor::Index sizes;
+    uint32_t taken;
+  } cases[] = {
+      {PLATFORM_TYPE, "npu", "rgbp", {1, 3, 2, 4}, KEPO_YRA_COLORSPACE_RGBP},
+      {PLATFORM_TYPE, "extnpu", "rgbp", {1, 3, 2, 4}, KEPO_YRA_COLORSPACE_BGRP},
+      {32, "extnpu", "rgbp", {1, 1, 3, 4}, KEPO_YRA_COLORSPACE_YUV420SP_VU},
+      {32, "npu", "gray", {1, 1, 2, 4}, KEPO_YRA_COLORSPACE_Y},
+      {68, "npu", "gray", {1, 1, 3, 4}, KEPO_YRA_COLORSPACE_Y},  // with rows for chroma all the same
+  };
+  const kepo_image_t picture = image(4, 2, 77, 0, KEPO_YRA_COLORSPACE_YUV420SP_VU);
+  for (auto [platform, engine, colorSpace, sizes, taken] : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::tie(platform, engine, colorSpace)));
+    const Tensor data(sizes, KEPO_MATRIX_8U);
+    put("data", data);
+    context_->m_platform_config.platform_type = platform;
+    INode *const node = create(R"("color_space": ")" + colorSpace + "\",");
+    ASSERT_EQ(node->control(KEPO_GRV_NODE_SET_INFER_ENGINE, engine.data()), 0);
+    ASSERT_EQ(run(node, {picture}), 0) << log_.take();
+    uint32_t answer = 0;
+    EXPECT_EQ(node->control(KEPO_GRV_NODE_PREPROC_GET_COLOR_SPACE, &answer), 0);
+    EXPECT_EQ(answer, taken);
+  }
+}
+
 TEST_F(PreprocNode, AlignsRectanglesToTheChromaOfAnImage) {
   INode *const color = create(R"("color_space": "rgbp",)");
   const kepo_image_t nv12 = image(20, 20, 0, 0, KEPO_YRA_COLORSPACE_YUV420SP);
