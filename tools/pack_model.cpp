@@ -6,12 +6,14 @@
 #include <iterator>
 
 #include "graph/src/utils/File.h"
+#include "sdk/core/core.h"
+#include "sdk/core/utils_log.h"
 #include "tools/model_writer.h"
 
 namespace {
 
 constexpr char kUsage[] =
-    "pack_model -k KEY [-v VERSIONS] [-c NODES] [-n NAME=NETWORK]... CONTAINER\n"
+    "pack_model -k KEY -v VERSIONS -c NODES [-n NAME=NETWORK]... CONTAINER\n"
     "\n"
     "  KEY        file with the model's key, 64 bytes as base64: head -c 64 /dev/urandom | base64 -w 0 > KEY\n"
     "  VERSIONS   JSON file: \"version_cfg_file\", \"version_engines\", \"version_alg\"\n"
@@ -24,6 +26,14 @@ bool read(const std::string &path, std::string &content) {
   if (file) return true;
   fprintf(stderr, "cannot read %s\n", path.c_str());
   return false;
+}
+
+// The sums are the library's, which complains without its memory service.
+bool seal(std::string &container, const std::string &key) {
+  ZQYRA_SDK_Utils_LogGetState()->mask = 1 << ZQYRA_LOG_ERROR;
+  if (ZQYRA_SDK_Init() != 0) return false;
+  const bool sealed = KEPO::GRV::sealModel(container, key);
+  return ZQYRA_SDK_DeInit() == 0 && sealed;
 }
 
 }  // namespace
@@ -42,13 +52,13 @@ int main(int argc, char **argv) {
       good = option != '?' && read(value, option == 'k' ? key : option == 'v' ? versions : nodes);
     }
   }
-  if (!good || optind + 1 != argc || key.empty()) {
+  if (!good || optind + 1 != argc || key.empty() || versions.empty() || nodes.empty()) {
     fputs(kUsage, stderr);
     return 2;
   }
   std::string container = KEPO::GRV::layOutModel(networks, versions, nodes);
-  if (!KEPO::GRV::sealModel(container, key)) {
-    fprintf(stderr, "the key is no base64 text of 64 bytes\n");
+  if (!seal(container, key)) {
+    fprintf(stderr, "cannot seal the container: the key must be 64 bytes as base64, on one line\n");
     return 1;
   }
   if (KEPO::GRV::writeFile(argv[optind], container.data(), container.size()) == 0) return 0;
