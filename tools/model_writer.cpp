@@ -1,9 +1,14 @@
 #include "tools/model_writer.h"
 
+#include <rapidjson/document.h>
+
 #include <cstring>
+#include <set>
+#include <stdexcept>
 
 #include "algutils/include/zqyra_alg_utils.h"
 #include "graph/src/base/Scramble.h"
+#include "graph/src/utils/Utils.h"
 
 namespace KEPO::GRV {
 
@@ -22,6 +27,7 @@ void append(std::string &container, uint32_t type, const std::string &content) {
   const uint64_t offset = container.size();
   container += content;
   model_header_t &header = headerOf(container);
+  if (header.num_sects == MODEL_MAX_SECTS) throw std::length_error("too many sections");
   header.sect_descs[header.num_sects++] = {type, low(offset & 0x7FFFFFFF), static_cast<int32_t>(content.size()),
                                            low(offset >> 31)};
 }
@@ -87,6 +93,24 @@ bool sumUp(const std::string &container, const std::vector<Range> &parts, uint32
 
 model_header_t &headerOf(std::string &container) {
   return *reinterpret_cast<model_header_t *>(container.data());
+}
+
+std::string faultOfModel(const std::vector<ModelNetwork> &networks, const std::string &version,
+                         const std::string &net_config) {
+  const size_t room = MODEL_MAX_SECTS - !version.empty() - !net_config.empty();
+  if (networks.size() > room) return "there is room for " + std::to_string(room) + " networks";
+  std::set<std::string> names;
+  for (const auto &[name, blob] : networks) {
+    if (name.size() >= sizeof(model_cnn_desc_t::name)) return "the name " + name + " has more than 31 characters";
+    if (!names.insert(name).second) return "two networks are named " + name;
+    if (blob.empty()) return "the network " + name + " is empty";
+  }
+  rapidjson::Document json;
+  if (!version.empty() && parseJson(version.data(), version.size(), json) != 0) return "the versions are no JSON";
+  if (!net_config.empty() && (parseJson(net_config.data(), net_config.size(), json) != 0 || !json.IsArray())) {
+    return "the nodes are no JSON array";
+  }
+  return {};
 }
 
 std::string layOutModel(const std::vector<ModelNetwork> &networks, const std::string &version,

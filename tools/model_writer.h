@@ -14,7 +14,11 @@ struct ModelNetwork {
   std::string blob;
 };
 
-// The texts are JSON; an empty one is left out.
+// Why these parts make no container that can be loaded; empty when they do.
+std::string faultOfModel(const std::vector<ModelNetwork> &networks, const std::string &version,
+                         const std::string &net_config);
+
+// The texts are JSON; an empty one is left out. Tests nothing but that the header has room: else it throws.
 std::string layOutModel(const std::vector<ModelNetwork> &networks, const std::string &version,
                         const std::string &net_config);
 

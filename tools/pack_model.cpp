@@ -3,7 +3,6 @@
 
 #include <cstdio>
 #include <fstream>
-#include <iterator>
 
 #include "graph/src/utils/File.h"
 #include "sdk/core/core.h"
@@ -22,8 +21,9 @@ constexpr char kUsage[] =
 
 bool read(const std::string &path, std::string &content) {
   std::ifstream file(path, std::ios::binary);
-  content.assign(std::istreambuf_iterator<char>(file), {});
-  if (file) return true;
+  content.clear();
+  for (char block[65536]; file.read(block, sizeof block).gcount() > 0;) content.append(block, file.gcount());
+  if (file.eof()) return true;
   fprintf(stderr, "cannot read %s\n", path.c_str());
   return false;
 }
@@ -55,6 +55,10 @@ int main(int argc, char **argv) {
   if (!good || optind + 1 != argc || key.empty() || versions.empty() || nodes.empty()) {
     fputs(kUsage, stderr);
     return 2;
+  }
+  if (const std::string fault = KEPO::GRV::faultOfModel(networks, versions, nodes); !fault.empty()) {
+    fprintf(stderr, "%s\n", fault.c_str());
+    return 1;
   }
   std::string container = KEPO::GRV::layOutModel(networks, versions, nodes);
   if (!seal(container, key)) {

@@ -277,3 +277,15 @@ TEST_F(ModelContainer, DumpsItsSections) {
   yra::env::unset("ZQGRV_GRAPH_DUMP_MODLE_SWITCH");
   yra::env::unset("ZQGRV_DUMP_PATH");
 }
+
+TEST(ModelPacker, RefusesWhatNoContainerHolds) {
+  std::vector<ModelNetwork> many;
+  for (int i = 0; i < 15; ++i) many.push_back({std::string(30, 'n') + static_cast<char>('a' + i), "x"});
+  EXPECT_EQ(faultOfModel(many, "", kNodes), "");
+  EXPECT_EQ(faultOfModel(many, kVersion, kNodes), "there is room for 14 networks");
+  EXPECT_NE(faultOfModel({{std::string(32, 'n'), "x"}}, "", ""), "");
+  EXPECT_NE(faultOfModel({{"n", "x"}, {"n", "y"}}, "", ""), "");
+  EXPECT_NE(faultOfModel({{"n", ""}}, "", ""), "");
+  EXPECT_NE(faultOfModel({}, "{", ""), "");
+  EXPECT_NE(faultOfModel({}, "", "{}"), "");
+}
