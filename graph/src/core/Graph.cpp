@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <set>
+#include <string_view>
 
 #include "graph/src/base/ZQModeParser.h"
 
@@ -45,6 +46,10 @@ int32_t IGraph::register_node_param(const graph_register_node_param_t *nodes, ui
   for (uint32_t i = 0; i < num; ++i) {
     m_registered.emplace(std::string(nodes[i].name, strnlen(nodes[i].name, sizeof nodes[i].name)), nodes[i]);
   }
+  return KEPO_GRV_SOK;
+}
+
+int32_t IGraph::checkRegistered() const {
   for (const auto &[name, node] : m_registered) {
     if (node.create && node.destroy && node.process) continue;
     ALG_LOG_ERR("m_registerNodeMap[%s] value someone is null create:%p destroy:%p process:%p\n", name.c_str(),
@@ -61,6 +66,7 @@ int32_t IGraph::create(const char *model_file, const char *key, const void *mem,
     ALG_LOG_ERR("register_normal_param failed!!!!!\n");
     return -1;
   }
+  if (checkRegistered() != KEPO_GRV_SOK) return -1;
   m_parser = std::make_unique<ZQModelParser>();
   if (const int32_t status = m_parser->create(model_file, mem, len, key)) {
     ALG_LOG_ERR("create parser failed\n");
@@ -74,12 +80,16 @@ int32_t IGraph::create(const char *model_file, const char *key, const void *mem,
   m_cfg_version = m_parser->cfgVersion();
   m_node_defs = m_parser->get_net_config_map();
   sortNodes();
-  m_topology.build(m_running);
-  return linkBlobs();
+  return m_topology.build(m_running) == KEPO_GRV_SOK ? linkBlobs() : -1;
 }
 
 void IGraph::sortNodes() {
   for (const std::unique_ptr<INodeDef> &node : m_definitions) {
+    // Blobs, neighbours and commands all find a node by its name.
+    if (get_node_def(node->m_name) != node.get()) {
+      ALG_LOG_WARN("a second node named %s is left out\n", node->m_name.c_str());
+      continue;
+    }
     switch (node->m_type) {
       case NodeTypeToolConfig: {
         const auto &tool = static_cast<const CCnnProfileNodeDef &>(*node);
@@ -88,7 +98,7 @@ void IGraph::sortNodes() {
         break;
       }
       case NodeTypeConstants:
-        m_constants_names.push_back(node->m_name);
+        add_constants_name(node->m_name);
         break;
       default:
         m_running.push_back(node.get());
@@ -107,10 +117,14 @@ using Uses = std::vector<Use>;
 
 // Adds the blobs that no other node uses on the other side.
 void addOpenEnds(IGraph::Names &names, const Uses &uses, const Uses &otherSide) {
+  std::map<std::string_view, const INodeDef *> users;  // null: more than one
+  for (const Use &other : otherSide) {
+    const INodeDef *&user = users.emplace(other.blob, other.node).first->second;
+    if (user != other.node) user = nullptr;
+  }
   for (const Use &use : uses) {
-    const bool met = std::any_of(otherSide.begin(), otherSide.end(),
-                                 [&](const Use &other) { return other.node != use.node && other.blob == use.blob; });
-    if (!met) names.push_back(use.blob);
+    const auto user = users.find(use.blob);
+    if (user == users.end() || user->second == use.node) names.push_back(use.blob);
   }
 }
 
@@ -147,6 +161,12 @@ int32_t IGraph::linkBlobs() {
   removeRepeats(m_output_blob_names);
   removeRepeats(m_input_blob_names);
   return KEPO_GRV_SOK;
+}
+
+IGraph::Names IGraph::get_node_names() const {
+  Names names;
+  for (const INodeDef *const node : m_running) names.push_back(node->m_name);
+  return names;
 }
 
 INodeDef *IGraph::get_node_def(const std::string &node_name) const {
@@ -188,6 +208,10 @@ IGraph::Names IGraph::get_node_names_by_type(const std::string &type_name) const
 }
 
 int32_t IGraph::get_node_value(const std::string &node_name, const char *value_key, node_value_t *value) {
+  if (!m_parser) {
+    printf("m_pmodel is null \n");
+    return -1;
+  }
   INodeDef *const node = get_node_def(node_name);
   if (!node) {
     printf("can't get this node. node name: %s\n", node_name.c_str());
@@ -212,16 +236,16 @@ IGraph::Names IGraph::neighbours(const std::string &node_name, NodeType type, Ne
 IGraph::Names IGraph::search(const std::string &node_name, NodeType type, Neighbours side,
                              const std::vector<NodeType> &stop) const {
   struct Level {
-    const CDSGraph::NodeDefs *nodes;
+    CDSGraph::NodeDefs nodes;
     size_t next;
   };
   const INodeDef *const start = get_node_def(node_name);
   std::set<const INodeDef *> seen{start};
-  std::vector<Level> levels{{&(m_topology.*side)(start), 0}};
+  std::vector<Level> levels{{(m_topology.*side)(start), 0}};
   Names names;
   while (!levels.empty()) {
     Level &level = levels.back();
-    const INodeDef *const node = level.next < level.nodes->size() ? (*level.nodes)[level.next++] : nullptr;
+    const INodeDef *const node = level.next < level.nodes.size() ? level.nodes[level.next++] : nullptr;
     if (!node || std::find(stop.begin(), stop.end(), node->m_type) != stop.end()) {
       levels.pop_back();
     } else if (!seen.insert(node).second) {
@@ -229,7 +253,7 @@ IGraph::Names IGraph::search(const std::string &node_name, NodeType type, Neighb
     } else if (node->m_type == type) {
       names.push_back(node->m_name);
     } else {
-      levels.push_back({&(m_topology.*side)(node), 0});
+      levels.push_back({(m_topology.*side)(node), 0});
     }
   }
   return names;
@@ -255,10 +279,8 @@ void IGraph::print() const {
     for (const std::string &name : names) printf("%s,", name.c_str());
     printf("\n");
   };
-  Names nodes;
-  for (const INodeDef *const node : m_running) nodes.push_back(node->m_name);
   printf("\n===============%s================\n", m_graph_name.c_str());
-  printNames("nodes\t\t:", nodes);
+  printNames("nodes\t\t:", get_node_names());
   printNames("bottom blobs\t:", m_input_blob_names);
   printNames("top blobs\t:", m_output_blob_names);
   for (const INodeDef *const node : m_running) {

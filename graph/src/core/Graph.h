@@ -45,7 +45,8 @@ class IGraph {
   uint64_t modelLength() const { return m_model_length; }
   const std::string &cfgVersion() const { return m_cfg_version; }
 
-  // Of the nodes that run, in the order of the description.
+  // Of the nodes that run, in the order of the description. Of two with one name only the first runs.
+  Names get_node_names() const;
   const std::vector<INodeDef *> &nodeDefs() const { return m_running; }
   const Names &inputBlobNames() const { return m_input_blob_names; }
   const Names &outputBlobNames() const { return m_output_blob_names; }
@@ -78,10 +79,12 @@ class IGraph {
 
  private:
   using BlobUsers = std::map<std::string, std::string>;
-  using Neighbours = const CDSGraph::NodeDefs &(CDSGraph::*)(const INodeDef *) const;
+  using Neighbours = CDSGraph::NodeDefs (CDSGraph::*)(const INodeDef *) const;
 
   int32_t register_node_param(const graph_register_node_param_t *nodes, uint32_t num);
+  int32_t checkRegistered() const;
   void sortNodes();
+  void add_constants_name(const std::string &name) { m_constants_names.push_back(name); }
   int32_t linkBlobs();
   Names neighbours(const std::string &node_name, NodeType type, Neighbours side) const;
   Names search(const std::string &node_name, NodeType type, Neighbours side, const std::vector<NodeType> &stop) const;

@@ -42,3 +42,28 @@ TEST(Topology, ManyNodes) {
   graph.build(node_defs);
   EXPECT_EQ(names(graph.get_prev_nodes(node_defs[99])), "98");
 }
+
+TEST(Topology, TooManyLinks) {
+  const std::vector<std::string> blobs(1025, "x");
+  INodeDef writer(NodeTypeSplit, "w", {}, blobs), reader(NodeTypeSplit, "r", blobs, {});
+  EXPECT_EQ(CDSGraph().build({&writer, &reader}), -1);
+}
+
+TEST(Topology, Printed) {
+  IBaseDSGraph numbers;
+  numbers.initGraph(3);
+  numbers.insertEdges(1, {2, 0, 2, 3, -1}, {0});
+  numbers.insertEdge(3, 0, 0);
+  INodeDef a(NodeTypePreproc, "a", {}, {"x"}), b(NodeTypeSplit, "b", {"x"}, {});
+  CDSGraph nodes;
+  nodes.build({&a, &b});
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(numbers.printGraph(), 3);
+  nodes.print();
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "Vertex[00]: 0 Prev: [] Next: []\n"
+            "Vertex[01]: 1 Prev: [0, 2, ] Next: [0, ]\n"
+            "Vertex[02]: 2 Prev: [] Next: []\n"
+            "Vertex[00]: (name:a type:1) Prev: [] Next: [(name:b type:11), ]\n"
+            "Vertex[01]: (name:b type:11) Prev: [(name:a type:1), ] Next: []\n");
+}

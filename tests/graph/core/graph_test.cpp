@@ -58,6 +58,8 @@ TEST_F(Graph, OpenEndsAreInputsAndOutputs) {
            Case{"a chain", sumNode("1", {"a"}, {"b"}) + "," + sumNode("2", {"b"}, {"c"}), {"a"}, {"c"}},
            {"two readers", sumNode("1", {"a", "b"}, {"c"}) + "," + sumNode("2", {"a"}, {"d"}), {"a", "b"}, {"c", "d"}},
            {"a blob of one node only", sumNode("1", {"a"}, {"a"}), {"a"}, {"a"}},
+           {"a blob of two nodes", sumNode("1", {"a"}, {"a"}) + "," + sumNode("2", {"a"}, {"b"}), {"a"}, {"b"}},
+           {"one name twice", sumNode("1", {"a"}, {"b"}) + "," + sumNode("1", {"b"}, {"c"}), {"a"}, {"b"}},
            {"in place", preproc("p", "a", "a") + "," + sumNode("1", {"a"}, {"b"}), {"a"}, {"b"}},
            {"not in place", preproc("p", "a", "b") + "," + sumNode("1", {"b"}, {"c"}), {"a"}, {"c"}},
            {"split",
