@@ -15,7 +15,9 @@ namespace {
 int64_t batchOf(const std::vector<std::string> &shapes) {
   std::vector<std::string> pieces;
   if (!shapes.empty()) UtilsFunc::split_string(shapes[0], pieces, ":");
-  return pieces.size() >= 2 ? strtoll(pieces[1].c_str(), nullptr, 10) : -1;
+  std::vector<std::string> sizes;
+  if (pieces.size() >= 2) UtilsFunc::split_string(pieces[1], sizes, ",");
+  return sizes.empty() ? -1 : strtoll(sizes[0].c_str(), nullptr, 10);
 }
 
 // "blob:name" for each name that the network has for the blob; a text without ':' is both.

@@ -7,12 +7,12 @@ namespace KEPO::GRV {
 
 namespace {
 
-// A list of one value holds for all classes. False for fewer classes than none.
-bool expand(std::vector<float> &list, int32_t classes) {
-  if (list.size() != 1) return true;
-  if (classes < 0) return false;
-  list.assign(classes, list[0]);
-  return true;
+// The number is the model's own word, and lists are made as long as it says.
+constexpr int32_t kMaxClasses = 65536;
+
+// A list of one value holds for all classes.
+void expand(std::vector<float> &list, int32_t classes) {
+  if (list.size() == 1) list = std::vector<float>(classes, list[0]);
 }
 
 }  // namespace
@@ -25,6 +25,7 @@ CYoloPostNodeDef::CYoloPostNodeDef(const rapidjson::Value &CfgValue) : INodeDef(
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/classes/num", m_class_num);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
   GRV_READ("param/classes/activation_thresh", m_thresh);
   GRV_REQUIRE_TEXT(static_cast<int64_t>(m_thresh.size()) >= m_class_num, "m_thresh.size() >= m_class_num");
   GRV_READ("param/anchors/num", m_layer_num);
@@ -67,9 +68,10 @@ CDetrNodeDef::CDetrNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/classes/num", m_class_num);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
   GRV_READ("param/classes/activation_thresh", m_thresh);
   GRV_READ_OPTIONAL("param/classes/nms_thresh", m_nms_thresh);
-  GRV_REQUIRE(expand(m_nms_thresh, m_class_num) && expand(m_thresh, m_class_num));
+  for (auto *const list : {&m_nms_thresh, &m_thresh}) expand(*list, m_class_num);
 }
 
 void CDetrNodeDef::dump_kind_params() const {
@@ -87,14 +89,14 @@ CVLFusionHeadNodeDef::CVLFusionHeadNodeDef(const rapidjson::Value &CfgValue) : I
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/pre_nms_top_n", m_pre_nms_top_n);
   GRV_READ("param/classes/num", m_class_num);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
   GRV_READ("param/classes/activation_thresh", m_thresh);
   GRV_READ("param/disable_minus_one", m_disable_minus_one);
   GRV_READ("param/score_agg", m_score_agg);
   GRV_READ_OPTIONAL("param/classes/nms_thresh", m_nms_thresh);
   GRV_READ_OPTIONAL("param/classes/minimum_attr_thresh", m_minimum_attr_thresh);
   GRV_READ_OPTIONAL("param/enable_centerness", m_enable_centerness);
-  GRV_REQUIRE(expand(m_nms_thresh, m_class_num) && expand(m_thresh, m_class_num) &&
-              expand(m_minimum_attr_thresh, m_class_num));
+  for (auto *const list : {&m_nms_thresh, &m_thresh, &m_minimum_attr_thresh}) expand(*list, m_class_num);
 }
 
 void CVLFusionHeadNodeDef::dump_kind_params() const {

@@ -8,7 +8,8 @@ namespace KEPO::GRV {
 namespace {
 
 int32_t getParamValue(void *node_def, const char *key, node_value_t *value) {
-  return static_cast<CRegisterNodeDef *>(node_def)->get_nodedef_value(key, value);
+  if (!node_def || !key || !value) return -1;
+  return guarded([=] { return static_cast<CRegisterNodeDef *>(node_def)->get_nodedef_value(key, value); });
 }
 
 using Filler = int32_t (*)(register_node_share_t *, graph_register_node_param_t *);

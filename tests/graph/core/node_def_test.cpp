@@ -130,6 +130,9 @@ TEST_F(NodeDefinitions, Refusals) {
                         {"Inference", R"({"dynamic_shape": [{"min": ["in:4"]}]})"},
                         {"Inference", R"({"bottom_no_check": ["in"]})"},
                         {"Yolo", R"({"classes": {"num": 3}})"},
+                        {"Yolo", R"({"classes": {"num": -1}})"},
+                        {"VLFusionHead", R"({"classes": {"num": 2000000000}})"},
+                        {"Inference", R"({"dynamic_shape": [{"max": ["in:,"]}]})"},
                         {"Detr", R"({"classes": {"num": -1}})"}}) {
     EXPECT_EQ(define(c.type, c.changes)->m_error_code, -1) << c.type << c.changes;
   }
