@@ -136,12 +136,18 @@ int32_t CWorkspace::get_buffer_matrix(const std::string &blob_name, const std::s
   return KEPO_GRV_SOK;
 }
 
+const std::vector<kepo_image_t> *CWorkspace::get_buffer_image(const std::string &blob_name,
+                                                              const std::string &node_name) {
+  const Buffer *const buf = get_buffer(blob_name);
+  const std::vector<kepo_image_t> *const found = buf ? buf->imagesOf(node_name) : nullptr;
+  if (!found) ALG_LOG_ERR("%s\n", buf ? "m_images is empty, please call set_image first" : "(NULL != (buf))");
+  return found;
+}
+
 int32_t CWorkspace::get_buffer_image(const std::string &blob_name, const std::string &node_name,
                                      std::vector<kepo_image_t> &images) {
-  const Buffer *const buf = get_buffer(blob_name);
-  GRV_CHECK_NOT_NULL(buf);
-  const std::vector<kepo_image_t> *const found = buf->imagesOf(node_name);
-  GRV_CHECK_TEXT(found, "m_images is empty, please call set_image first");
+  const std::vector<kepo_image_t> *const found = get_buffer_image(blob_name, node_name);
+  if (!found) return -1;
   images = *found;
   return KEPO_GRV_SOK;
 }

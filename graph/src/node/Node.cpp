@@ -26,15 +26,16 @@ INode::INode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *wo
 namespace {
 
 // The number of images or rows that a blob has for a node, or -1.
-int32_t batchOf(const Buffer &buffer, const std::string &node_name) {
-  if (const kepo_matrix_t syncMatrix = buffer.matrixOf(node_name)) {
+int32_t batchOf(CWorkspace &workspace, const std::string &blob_name, const std::string &node_name) {
+  const Buffer *const buffer = workspace.find_buffer(blob_name);
+  if (const kepo_matrix_t syncMatrix = buffer ? buffer->matrixOf(node_name) : nullptr) {
     GRV_CHECK(KEPO_Matrix_Is_Valid(syncMatrix));
     const std::optional<ActiveBatch> batch = activeBatch(syncMatrix);
     GRV_CHECK_TEXT(batch, "s32Ret == 0");
     return batch->length;
   }
-  const std::vector<kepo_image_t> *const images = buffer.imagesOf(node_name);
-  GRV_CHECK_TEXT(images, "m_images is empty, please call set_image first");
+  const std::vector<kepo_image_t> *const images = workspace.get_buffer_image(blob_name, node_name);
+  GRV_CHECK_TEXT(images, "((s32Ret) == (0))");
   for (const kepo_image_t image : *images) {
     GRV_CHECK_TEXT(KEPO_Image_Is_Valid(image) == 1, "KEPO_Image_Is_Valid(syncImages[j])");
   }
@@ -47,8 +48,7 @@ int32_t INode::get_bottom_batch() const {
   int32_t batch = -1;
   int32_t unchecked = -1;
   for (const std::string &name : m_bottom_name) {
-    const Buffer *const buffer = m_workspace->get_buffer(name);
-    const int32_t count = buffer ? batchOf(*buffer, m_name) : -1;
+    const int32_t count = batchOf(*m_workspace, name, m_name);
     if (count < 0) return -1;
     if (m_bottom_no_check.count(name) != 0) {
       unchecked = count;

@@ -101,9 +101,9 @@ int32_t CRegisterNode::run() {
 }
 
 int32_t CRegisterNode::control(uint32_t command, void *param) {
-  GRV_CHECK_NOT_NULL(param);
   switch (command) {
     case KEPO_GRV_NODE_GET_MEMINFO:
+      GRV_CHECK_NOT_NULL(param);
       memcpy(param, &m_register_node_share->meminfo, 4 * sizeof(uint32_t));
       return KEPO_GRV_SOK;
     case KEPO_GRV_NODE_INPUT_CHANGED:

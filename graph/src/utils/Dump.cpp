@@ -4,8 +4,9 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cmath>
-#include <cstdlib>
+#include <cstring>
 #include <fstream>
 
 #include "algutils/include/kepo_access.h"
@@ -24,7 +25,14 @@ constexpr int kDims = KEPO_MATRIX_MAX_DIMS;
 
 template <class T>
 T load(const uint8_t *at) {
-  return *reinterpret_cast<const T *>(at);
+  T value;
+  memcpy(&value, at, sizeof value);
+  return value;
+}
+
+template <class T>
+void printFixed(FILE *file, const uint8_t *at, double unit) {
+  fprintf(file, "%-12f", static_cast<float>(load<T>(at)) * unit);
 }
 
 // Element types by base code: how files call them, and how a value is printed. A fixed-point value comes with its unit.
@@ -36,8 +44,8 @@ constexpr ElementType kElementTypes[] = {
     {"8U", [](FILE *file, const uint8_t *at, double) { fprintf(file, "%-3u", *at); }},
     {"8S", [](FILE *file, const uint8_t *at, double) { fprintf(file, "%-4d", load<int8_t>(at)); }},
     {"16U", nullptr},
-    {"16S", [](FILE *file, const uint8_t *at, double unit) { fprintf(file, "%-12f", load<int16_t>(at) * unit); }},
-    {"32S", [](FILE *file, const uint8_t *at, double unit) { fprintf(file, "%-12f", load<int32_t>(at) * unit); }},
+    {"16S", printFixed<int16_t>},
+    {"32S", printFixed<int32_t>},
     {"32F", [](FILE *file, const uint8_t *at, double) { fprintf(file, "%-12f", load<float>(at)); }},
     {"64F", [](FILE *file, const uint8_t *at, double) { fprintf(file, "%-12f", load<double>(at)); }},
     {"16F", nullptr},
@@ -164,6 +172,7 @@ void dump_matrix(const std::string &prefix, kepo_matrix_t matrix, uint32_t forma
   }
 
   TextView view = viewOf(matrix, window, start, length);
+  if (std::count(view.steps, view.steps + kDims, 0) != 0) return;
   std::string name = prefix + ".";
   for (int d = window.ndims == kDims ? 0 : 1; d < kDims; ++d) name += int_to_string(view.sizes[d]) + "_";
   name += elementType(window.type).text;

@@ -103,6 +103,7 @@ TEST_F(Workspace, SecondaryMatricesStayWithTheirNode) {
   EXPECT_EQ(workspace_->get_buffer_secondary_matrix("x", "a", found), -1);
   EXPECT_EQ(workspace_->set_buffer_secondary_matrix("x", "c", plane), -1);
   EXPECT_EQ(workspace_->set_buffer_secondary_matrix("x", "b", plane), 0);
+  for (const char *const node : {"a", "c"}) EXPECT_EQ(workspace_->get_buffer_secondary_matrix("x", node, found), -1);
   const kepo_matrix_t other = matrix();
   EXPECT_EQ(workspace_->set_buffer_secondary_matrix("x", "a", other), 0);
   EXPECT_EQ(workspace_->get_buffer_secondary_matrix("x", "b", found), 0);

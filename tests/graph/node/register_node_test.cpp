@@ -169,7 +169,7 @@ TEST_F(RegisterNode, ChangedInputs) {
   produce("b", 1);
   EXPECT_EQ(node->create(), 0);
   const kepo_matrix_t other = produce("a", 7);
-  EXPECT_EQ(node->control(KEPO_GRV_NODE_INPUT_CHANGED, blob), 0);
+  EXPECT_EQ(node->control(KEPO_GRV_NODE_INPUT_CHANGED, nullptr), 0);
   EXPECT_EQ(definition_->m_register_node_share.input_blob[0], other);
 }
 

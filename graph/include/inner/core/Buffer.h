@@ -21,24 +21,21 @@ class Buffer {
 
   explicit Buffer(std::string blob_name) : name(std::move(blob_name)) {}
 
-  bool hasMatrices() const {
-    return find({}, [](const Entry &entry) { return entry.matrix != nullptr; }) != nullptr;
-  }
-  bool hasImages() const {
-    return find({}, [](const Entry &entry) { return !entry.images.empty(); }) != nullptr;
-  }
+  bool hasMatrices() const { return find({}, hasMatrix) != nullptr; }
+  bool hasImages() const { return find({}, hasImageList) != nullptr; }
 
   // Null: nobody has put one in.
   kepo_matrix_t matrixOf(const std::string &node_name) const {
-    const Entry *const entry = find(node_name, [](const Entry &each) { return each.matrix != nullptr; });
+    const Entry *const entry = find(node_name, hasMatrix);
     return entry ? entry->matrix : nullptr;
   }
+  // The one that belongs to matrixOf, never another node's.
   kepo_matrix_t secondaryOf(const std::string &node_name) const {
-    const Entry *const entry = find(node_name, [](const Entry &each) { return each.secondary != nullptr; });
+    const Entry *const entry = find(node_name, hasMatrix);
     return entry ? entry->secondary : nullptr;
   }
   const std::vector<kepo_image_t> *imagesOf(const std::string &node_name) const {
-    const Entry *const entry = find(node_name, [](const Entry &each) { return !each.images.empty(); });
+    const Entry *const entry = find(node_name, hasImageList);
     return entry ? &entry->images : nullptr;
   }
 
@@ -46,6 +43,9 @@ class Buffer {
   std::vector<Entry> entries;  // in the order of their first writes
 
  private:
+  static bool hasMatrix(const Entry &entry) { return entry.matrix != nullptr; }
+  static bool hasImageList(const Entry &entry) { return !entry.images.empty(); }
+
   template <class Has>
   const Entry *find(const std::string &node_name, Has has) const {
     const Entry *first = nullptr;

@@ -52,6 +52,8 @@ class CWorkspace {
   int32_t get_buffer_matrix(const std::string &blob_name, const std::string &node_name, kepo_matrix_t &matrix);
   int32_t get_buffer_image(const std::string &blob_name, const std::string &node_name,
                            std::vector<kepo_image_t> &images);
+  // Without a copy: null, or the buffer's own list until the next writing.
+  const std::vector<kepo_image_t> *get_buffer_image(const std::string &blob_name, const std::string &node_name);
   int32_t get_buffer_secondary_matrix(const std::string &blob_name, const std::string &node_name,
                                       kepo_matrix_t &matrix);
   // Copies; a node that runs takes get_buffer.
