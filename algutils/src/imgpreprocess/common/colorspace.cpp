@@ -86,7 +86,7 @@ constexpr uint8_t sourceByte(int byte) {
 
 template <uint32_t kFrom, uint32_t kTo, int... kByte>
 Bytes reorder(Bytes in, std::integer_sequence<int, kByte...>) {
-  return __builtin_shuffle(in, Bytes{}, Bytes{sourceByte<kFrom, kTo>(kByte)...});
+  return __builtin_shufflevector(in, Bytes{}, sourceByte<kFrom, kTo>(kByte)...);
 }
 
 // Whole vectors are read and written; of 5 pixels in 16 bytes the last byte is overwritten by the next ones.

@@ -94,7 +94,11 @@ class GatherPairs<1> {
     if (shuffles_) {
       for (size_t b = 0; b < blocks_; ++b) {
         const Bytes order = load<Bytes>(order_ + b * sizeof(Bytes));
+#if defined(__clang__)  // which builds the fuzz targets
+        const Bytes pairs = __builtin_shufflevector(load<Bytes>(row + begin(b)), order);
+#else
         const Bytes pairs = __builtin_shuffle(load<Bytes>(row + begin(b)), order);
+#endif
         memcpy(out + b * sizeof pairs, &pairs, sizeof pairs);
       }
       return;
