@@ -1,16 +1,24 @@
-// What a hostile model file can reach: the container's reader, the node definitions and the questions to a file.
+// What a hostile model file can reach: the container's reader, the node definitions, the graph, an engine with its
+// first run, and the questions to a file. Whatever happens, all memory must be back afterwards.
 //
 // An input that begins with '[' is a description of nodes; any other is a container. It is loaded as it is, and once
-// more with sums and key put right, as by somebody who has the key.
+// more with sums and key put right, as by somebody who has the key. Only descriptions get an engine: they come with
+// sound networks, whose content is the vendor's to read.
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
+#include <tuple>
 
 #include "algutils/include/alg_log.h"
-#include "graph/include/kepo_grv.h"
-#include "graph/src/base/ZQModeParser.h"
+#include "algutils/include/kepo_image.h"
+#include "graph/include/register_node.h"
+#include "platform/host/blob.h"
+#include "platform/host/nvt_host.h"
+#include "platform/novatek/preprocess_op.h"
 #include "platform/novatek/startup.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/utils_mem.h"
@@ -24,7 +32,7 @@ namespace {
 
 constexpr char kKey[] = "AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8gISIjJCUmJygpKissLS4vMDEyMzQ1Njc4OTo7PD0+Pw==";
 
-constexpr char kVersion[] = R"({"version_cfg_file":"1.48.0","version_engines":["npu:1.2.3"],"version_alg":"V2"})";
+constexpr char kVersion[] = R"({"version_cfg_file":"1.48.0","version_engines":["npu:1.0.0"],"version_alg":"V2"})";
 
 constexpr char kNodes[] = R"([
 {"name":"tool","type":"ToolConfig","param":{"alg_name":"a","alg_version":"1"}},
@@ -44,7 +52,59 @@ constexpr char kNodes[] = R"([
  "disable_minus_one":0,"score_agg":"MEAN","classes":{"num":3,"activation_thresh":[0.5],"minimum_attr_thresh":[1]}}},
 {"name":"perm","type":"Permute","param":{"order":[0,3,1,2]}},
 {"name":"split","type":"Split","top":["a","b"],"param":{"top_data_type":["fp32","fp16"]}},
+{"name":"own","type":"Register","bottom":["a"],"top":["c"],"param":{"register_name":"pass","value":["x"]}},
+{"name":"resize","type":"Resize","param":{"resize_mode":"area","fixed_scale":1,"fill_color":[1],"resize_width":4,
+ "resize_height":3}},
+{"name":"csc","type":"Convert","param":{"csc_mode":"jpeg","color_space":"rgb"}},
+{"name":"mean","type":"Mean","param":{"mean":[1,2e-3]}},{"name":"norm","type":"Norm","param":{"norm":[1]}},
+{"name":"flat","type":"Flatten","param":{"axis":1,"end_axis":3}},
+{"name":"ssd","type":"ResultTransform","param":{"trans_type":"ssd"}},
+{"name":"custom","type":"Custom","param":{"custom_type":"x"}},
 {"name":"stn","type":"STN","param":{"theta_1_1":1.5}}])";
+
+// Two that run: from a picture through both networks, and from a caller's matrix through the second.
+constexpr char kPictureNodes[] = R"([
+{"name":"pre","type":"Preproc","bottom":["img"],"top":["in"],"param":{"resize_mode":"billier","fixed_scale":1,
+ "fill_color":[1,2,3],"csc_mode":"jpeg","color_space":"rgbp","resize_width":4,"resize_height":4,"mean":[1],
+ "norm":[0.5],"is_cvt_first":0}},
+{"name":"net","type":"Inference","bottom":["in"],"top":["mid"],"run_device":"x86","param":{"cnn_engine":"npu",
+ "batchsize":2,"map_input_name":["in:data"],"map_output_name":["mid:out"],"top_mem_type":["mid:host"]}},
+{"name":"own","type":"Register","bottom":["mid"],"top":["copy"],"param":{"register_name":"pass","value":1}},
+{"name":"next","type":"Inference","bottom":["mid"],"top":["out"],"top_data_type":["int16"],"param":{
+ "cnn_engine":"npu","dynamic_shape":[{"max":["mid:3,3,4,4"]}],"map_input_name":["mid:data"],
+ "map_output_name":["out:out"],"core_num":1,"model_priority":0}}])";
+
+constexpr char kMatrixNodes[] = R"([
+{"name":"next","type":"Inference","bottom":["in"],"top":["out"],"bottom_data_type":["uint8"],"top_data_type":["fp16"],
+ "param":{"cnn_engine":"npu","batchsize":2,"map_input_name":["in:data"],"map_output_name":["out:out"],
+ "bottom_no_check":["in:1"],"top_origin":["x"],"blobname_dim0_diff":["x"],"infer_type":"fp32"}}])";
+
+// Three planes of four by four numbers, in and out.
+std::string network(uint32_t maxBatch) {
+  nvt_host::Blob blob;
+  blob.maxBatch = maxBatch;
+  blob.description = "[net]\nwidth=4\nheight=4\nchannels=3\n[maxpool]\nsize=1\nstride=1\n";
+  blob.weights = nvt_host::darknetWeights({});
+  blob.inputTensors = {{"data", NVT_PIXEL_FLOAT32, 3, 4, 4}};
+  blob.outputTensors = {{"out", NVT_PIXEL_FLOAT32, 3, 4, 4}};
+  return nvt_host::writeBlob(blob);
+}
+
+// A kind of the application's, whose outputs are its first input.
+graph_register_node_param_t passKind() {
+  graph_register_node_param_t kind{"pass", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, {}};
+  kind.NodeParse = [](register_node_share_t *share) {
+    node_value_t value;
+    return share->get_param_value(share->node_def, "/value", &value);
+  };
+  kind.create = [](register_node_share_t *share) {
+    std::fill_n(share->output_blob, share->output_num, share->input_blob[0]);
+    share->created = share->input_blob[0] != nullptr;
+    return 0;
+  };
+  kind.process = kind.destroy = [](register_node_share_t *) { return 0; };
+  return kind;
+}
 
 int quiet(uint32_t, uint32_t, const char *, va_list) {
   return 0;
@@ -60,11 +120,52 @@ void start() {
   }
 }
 
-void load(const std::string &container) {
-  ZQModelParser parser;
-  if (parser.create(nullptr, container.data(), container.size(), kKey) != 0) return;
-  IParser::NodeDefs node_defs;
-  parser.parse(node_defs, {});
+template <class Use>
+void eachName(decltype(KEPO_GRV_Graph_GetInputBlobNames) get, kepo_graph_t graph, Use use) {
+  const char *names[8];
+  uint32_t count = std::size(names);
+  if (get(graph, names, &count) == 0) std::for_each_n(names, count, use);
+}
+
+// Whether it came to results.
+bool runEngine(kepo_graph_t graph) {
+  kepo_grv_platform_config_t platform{};
+  platform.platform_type = PLATFORM_TYPE;
+  kepo_ctx_t context = nullptr;
+  kepo_image_t image = nullptr;
+  if (KEPO_GRV_Ctx_Create(&context, &platform) != 0 ||
+      KEPO_Image_Create(&image, 16, 16, KEPO_YRA_COLORSPACE_YUV420SP, KEPO_MATRIX_8U, nullptr, 0, 0) != 0) {
+    abort();
+  }
+  bool ran = false;
+  kepo_engine_t engine = nullptr;
+  if (KEPO_GRV_Engine_Create(&engine, graph, context) == 0) {
+    eachName(KEPO_GRV_Graph_GetInputBlobNames, graph,
+             [&](const char *name) { KEPO_GRV_Engine_SetInputImg(engine, name, &image, 1); });
+    ran = KEPO_GRV_Engine_Run(engine) == 0;
+    eachName(KEPO_GRV_Graph_GetOutputBlobNames, graph, [&](const char *name) {
+      uint32_t type;
+      kepo_matrix_t result;
+      KEPO_GRV_Engine_GetResult(engine, name, &type, &result);
+    });
+    KEPO_GRV_Engine_Destroy(engine);
+  }
+  KEPO_Image_Destroy(image);
+  KEPO_GRV_Ctx_Destroy(context);
+  Del_Op_ProcId(NVT_OP_RELEASE_ALL);  // the resize engine's block is the thread's, not the model's
+  return ran;
+}
+
+// Whether an engine came to results.
+bool load(const std::string &container, bool withEngine) {
+  graph_register_node_param_t kind = passKind();
+  kepo_graph_t graph = nullptr;
+  if (KEPO_GRV_Graph_Create_inner(&graph, nullptr, kKey, container.data(), container.size(), &kind, 1) != 0) {
+    return false;
+  }
+  const bool ran = withEngine && runEngine(graph);
+  if (KEPO_GRV_Graph_Destroy(graph) != 0) abort();
+  return ran;
 }
 
 void ask(const std::string &container) {
@@ -80,23 +181,46 @@ void ask(const std::string &container) {
   }
 }
 
+// What is taken from the chip, and the core's memory handles with the blocks that they have out.
+std::tuple<nvt_host::Usage, uint32_t, uint32_t> taken() {
+  zqyra_utils_mem_stat_s handles[16];
+  uint32_t count = std::size(handles), blocks = 0;
+  if (ZQYRA_SDK_Utils_Mem_GetDebugStats(handles, &count) != 0) abort();
+  for (uint32_t i = 0; i < count; ++i) blocks += handles[i].allocCount - handles[i].freeCount;
+  return {nvt_host::usage(), count, blocks};
+}
+
+bool tryModel(std::string container) {
+  static const std::vector<ModelNetwork> networks = {{"net", network(2)}, {"next", network(3)}};
+  const bool description = !container.empty() && container[0] == '[';
+  if (description) {
+    container = layOutModel(networks, kVersion, container);
+  } else {
+    load(container, false);
+  }
+  bool ran = false;
+  if (container.size() >= sizeof(model_header_t) && sealModel(container, kKey)) {
+    ran = load(container, description);
+    ask(container);
+  }
+  return ran;
+}
+
 }  // namespace
 
 std::vector<std::string> fuzzSeeds() {
-  return {layOutModel({{"net", "network"}, {"other", std::string(300, 'x')}}, kVersion, kNodes), kNodes};
+  return {layOutModel({{"net", "network"}, {"other", std::string(300, 'x')}}, kVersion, kNodes), kNodes, kPictureNodes,
+          kMatrixNodes};
 }
 
 int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  static const bool started = (start(), true);
-  static_cast<void>(started);
-  std::string container(reinterpret_cast<const char *>(data), size);
-  if (size > 0 && data[0] == '[') {
-    container = layOutModel({{"net", "n"}}, kVersion, container);
-  } else {
-    load(container);
-  }
-  if (container.size() < sizeof(model_header_t) || !sealModel(container, kKey)) return 0;
-  load(container);
-  ask(container);
+  static const auto idle = [] {
+    start();
+    // Mutations reach a run only if these do. The first run also makes what the process keeps.
+    if (!tryModel(kPictureNodes) || !tryModel(kMatrixNodes)) abort();
+    return taken();
+  }();
+  tryModel({reinterpret_cast<const char *>(data), size});
+  if (taken() != idle) abort();
   return 0;
 }

@@ -19,7 +19,7 @@ size_t below(size_t limit) {
 void mutate(std::string &input, const std::string &other) {
   static constexpr uint32_t kNumbers[] = {0, 1, 0x7F, 0xFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 64, 2048};
   const size_t at = below(input.size());
-  switch (below(6)) {
+  switch (below(9)) {
     case 0:
       input[at] = static_cast<char>(random_());
       break;
@@ -37,8 +37,14 @@ void mutate(std::string &input, const std::string &other) {
     case 4:
       input.insert(at, other.substr(below(other.size()), below(40)));
       break;
-    default:
+    case 5:
       input[at] = "[]{}\",:0-.eE"[below(12)];
+      break;
+    default:  // another number in a text, which stays JSON and so gets further than the others
+      if (const size_t digit = input.find_first_of("0123456789", at); digit != input.npos) {
+        const size_t length = input.find_first_not_of("0123456789", digit) - digit;
+        input.replace(digit, length, std::to_string(static_cast<int32_t>(kNumbers[below(std::size(kNumbers))])));
+      }
       break;
   }
 }
