@@ -55,12 +55,4 @@ struct Keep {
   const Quad &operator()(const Quad &quad) const { return quad; }
 };
 
-struct Replicate {
-  Quad operator()(const Quad &gray) const {
-    Quad rgb;
-    for (auto &channel : rgb.channel) std::copy_n(gray.channel[0], 4, channel);
-    return rgb;
-  }
-};
-
 }  // namespace yra

@@ -109,6 +109,30 @@ void reorderPacked(const Job &job) {
   }
 }
 
+// The 16 bytes from kFirst on, of 16 grey pixels that have three bytes each.
+template <int kFirst, int... kByte>
+Bytes tripled(Bytes gray, std::integer_sequence<int, kByte...>) {
+  return __builtin_shuffle(gray, Bytes{(kFirst + kByte) / 3 ...});
+}
+
+void replicate(const Job &job) {
+  constexpr auto bytes = std::make_integer_sequence<int, 16>();
+  for (int64_t y = 0; y < job.height; ++y) {
+    const uint8_t *src = job.src.planes[0] + y * job.src.strides[0];
+    uint8_t *dst = job.dst.planes[0] + y * job.dst.strides[0];
+    int rest = job.width;
+    for (; rest >= 16; rest -= 16, src += 16, dst += 48) {
+      Bytes gray;
+      memcpy(&gray, src, sizeof gray);
+      const Bytes first = tripled<0>(gray, bytes), second = tripled<16>(gray, bytes), third = tripled<32>(gray, bytes);
+      memcpy(dst, &first, 16);
+      memcpy(dst + 16, &second, 16);
+      memcpy(dst + 32, &third, 16);
+    }
+    for (; rest > 0; --rest, dst += 3) memset(dst, *src++, 3);
+  }
+}
+
 void copyPlane(const Job &job, int from, int to) {
   const uint32_t srcStride = job.src.strides[0], dstStride = job.dst.strides[0];
   const uint32_t width = job.width;
@@ -210,7 +234,7 @@ void convertGray(const Job &job) {
   if constexpr (isPlanarRgb(kTo)) {
     for (int k = 0; k < 3; ++k) copyPlane(job, 0, k);
   } else if constexpr (!isYuv(kTo)) {
-    convertRows<GRAY, kTo>(job, yra::Replicate());
+    replicate(job);
   } else {
     copyPlane(job, 0, 0);
     if constexpr (isNv(kTo)) {
