@@ -126,6 +126,17 @@ TEST(PictureCopy, MovesTheRegion) {
   }
 }
 
+TEST(PictureCopy, WholePicturesAndAResizeToTheSameSize) {
+  for (const Form &form : forms()) {
+    const GuardedPicture src(form.space, 22, 6);
+    for (const auto entry : {ZQYRA_ImageCopy, ZQYRA_ImageResize, ZQYRA_ImageConvert, ZQYRA_ImageResizeAndConvert}) {
+      GuardedPicture dst(form.space, 22, 6, 0, 5);
+      ASSERT_EQ(entry(&src.pic, &dst.pic, 1, nullptr), 0);
+      EXPECT_EQ(dst.bytes(), src.bytes()) << form.space;
+    }
+  }
+}
+
 TEST(PictureCopy, WideSamples) {
   for (const uint32_t space : {25u, 26u}) {
     GuardedMemory in(2 * 4 * 3), out(2 * 4 * 3);
