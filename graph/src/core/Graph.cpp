@@ -246,9 +246,9 @@ IGraph::Names IGraph::search(const std::string &node_name, NodeType type, Neighb
   while (!levels.empty()) {
     Level &level = levels.back();
     const INodeDef *const node = level.next < level.nodes.size() ? level.nodes[level.next++] : nullptr;
-    if (!node || std::find(stop.begin(), stop.end(), node->m_type) != stop.end()) {
+    if (!node) {
       levels.pop_back();
-    } else if (!seen.insert(node).second) {
+    } else if (std::count(stop.begin(), stop.end(), node->m_type) != 0 || !seen.insert(node).second) {
       continue;
     } else if (node->m_type == type) {
       names.push_back(node->m_name);

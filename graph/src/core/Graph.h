@@ -67,7 +67,7 @@ class IGraph {
   // Direct neighbours of a kind; NodeTypeInvaild: of any.
   Names get_prev_nodes(const std::string &node_name, NodeType type) const;
   Names get_next_nodes(const std::string &node_name, NodeType type) const;
-  // The nearest nodes of a kind on every way, each once. Stop kinds end the search of their level.
+  // The nearest nodes of a kind on every way, each once. No way leads through a node of a stop kind.
   Names get_upstream_nodes(const std::string &node_name, NodeType type, const std::vector<NodeType> &stop = {}) const;
   Names get_downstream_nodes(const std::string &node_name, NodeType type) const;
 

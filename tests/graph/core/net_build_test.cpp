@@ -1,5 +1,6 @@
 // How a net is put together: its batch, what its nodes are told of each other, and the nodes that it adds.
 #include "graph/include/inner/core/Context.h"
+#include "graph/src/core/NetRecords.h"
 #include "tests/graph/support/fake_net.h"
 
 using namespace KEPO::GRV;
@@ -80,6 +81,15 @@ TEST_F(NetBuild, ColourSpacesGoToWhoeverReadsThePicture) {
   EXPECT_EQ(start(), 0);
   script_.refusals = {{"edge", GRV_NODE_SET_INPUT_CS_BY_NAME}};
   EXPECT_EQ(start(), -1);
+}
+
+TEST_F(NetBuild, ANetworkHearsOfItsPictureAlsoBesideTheOutputOfAnother) {
+  ASSERT_EQ(open({{"Inference", "text", {"words"}, {"features"}},
+                  {"Preproc", "pre", {"image"}, {"in"}},
+                  {"Inference", "net", {"features", "in"}, {"out"}}}),
+            0);
+  EXPECT_TRUE(contains(script_.heard, "net: colours in 7"));
+  EXPECT_TRUE(contains(script_.heard, "pre: depth 5"));
 }
 
 TEST_F(NetBuild, ConvertsBlobsThatReadersKeepInTheirOwnTypes) {
