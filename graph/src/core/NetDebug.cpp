@@ -82,14 +82,18 @@ int32_t addDebugBottoms(INode &node, const Names &bottoms) {
   return KEPO_GRV_SOK;
 }
 
-// The conversion takes only rows from the first on, so those before the active ones go along.
+// The node's other rows stay as they are: its matrix may be a caller's.
 int32_t convertActiveRows(void *utils_handle, kepo_matrix_t debug, kepo_matrix_t own) {
   const std::optional<ActiveBatch> rows = activeBatch(own);
   if (!rows) return -1;
   if (rows->length == 0) return KEPO_GRV_SOK;
-  const bool converted = setActiveBatch(own, rows->start + rows->length) == 0 && followBatch(debug, own) == 0 &&
-                         ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &debug, 1, &own) == 0;
-  return KEPO_Matrix_SetActiveRange(own, 0, rows->start, rows->length) == 0 && converted ? KEPO_GRV_SOK : -1;
+  if (KEPO_Matrix_SetActiveRange(debug, 0, rows->start, rows->length) != 0) return -1;
+  if (rows->start == 0) return ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &debug, 1, &own);
+
+  kepo_matrix_t from = nullptr, to = nullptr;  // the conversion refuses rows that begin elsewhere
+  const bool viewed = viewBatch(from, debug, *rows) == 0 && viewBatch(to, own, *rows) == 0;
+  const OwnedMatrix views[] = {OwnedMatrix(from), OwnedMatrix(to)};
+  return viewed ? ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &from, 1, &to) : -1;
 }
 
 }  // namespace

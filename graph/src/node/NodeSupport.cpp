@@ -22,6 +22,14 @@ int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader) {
   return batch ? setActiveBatch(matrix, batch->length) : -1;
 }
 
+int32_t viewBatch(kepo_matrix_t &view, kepo_matrix_t matrix, ActiveBatch batch) {
+  const int32_t start[KEPO_MATRIX_MAX_DIMS] = {batch.start};
+  int32_t sizes[KEPO_MATRIX_MAX_DIMS];
+  std::copy_n(KEPO_Matrix_Sizes(matrix), KEPO_Matrix_Ndims(matrix), sizes);
+  sizes[0] = batch.length;
+  return KEPO_Matrix_CreateSubMatrix(&view, matrix, start, sizes, 1);
+}
+
 uint64_t bytesOf(kepo_matrix_t matrix) {
   return int64_t{KEPO_Matrix_Size(matrix, 0)} * KEPO_Matrix_Stepi(matrix, 0);
 }
@@ -74,11 +82,7 @@ int32_t BatchConverter::convert(void *utils_handle, kepo_matrix_t src, kepo_matr
   if (!batch) return -1;
   if (batch->length == 0) return 0;
   if (batch->start != 0) {  // which the operation refuses
-    const int32_t start[KEPO_MATRIX_MAX_DIMS] = {batch->start};
-    int32_t sizes[KEPO_MATRIX_MAX_DIMS];
-    std::copy_n(KEPO_Matrix_Sizes(src), KEPO_Matrix_Ndims(src), sizes);
-    sizes[0] = batch->length;
-    if (KEPO_Matrix_CreateSubMatrix(&m_view, src, start, sizes, 1) != 0) return -1;
+    if (viewBatch(m_view, src, *batch) != 0) return -1;
     src = m_view;
   }
   return ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &src, 1, &dst);

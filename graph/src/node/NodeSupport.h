@@ -31,6 +31,8 @@ std::optional<ActiveBatch> activeBatch(kepo_matrix_t matrix);
 // Makes the first entries the active ones: so many, or as many as another matrix has. 0, or negative.
 int32_t setActiveBatch(kepo_matrix_t matrix, int32_t length);
 int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader);
+// Makes a matrix of these entries alone, on the same memory, or moves one made here. The caller's. 0, or negative.
+int32_t viewBatch(kepo_matrix_t &view, kepo_matrix_t matrix, ActiveBatch batch);
 
 // Of all entries of dimension 0.
 uint64_t bytesOf(kepo_matrix_t matrix);

@@ -103,6 +103,23 @@ TEST_F(NetControl, ProfilesWindowsOfRuns) {
   EXPECT_EQ(performance().total_ms, 0);
 }
 
+TEST_F(NetControl, AWindowThatWasSwitchedOffLeavesNoCpuTimeToTheNext) {
+  ASSERT_EQ(start(), 0);
+  script_.run = [](FakeNode &) {
+    for (const clock_t start = clock(); clock() - start < CLOCKS_PER_SEC / 20;) continue;
+    return 0;
+  };
+  switchProfile({1, 2, 0, nullptr, {}});
+  run();
+  switchProfile({});
+  script_.run = nullptr;
+  switchProfile({1, 1, 0, nullptr, {}});
+  log_.take();
+  run();
+  const std::string log = log_.take();
+  EXPECT_LT(std::stod(log.substr(log.find("cpu_latency:") + 12)), 50) << log;
+}
+
 TEST_F(NetControl, TheEnvironmentChoosesWhichNetProfiles) {
   setEnv("ZQGRV_LOG_PRINT_LEVEL", "4");
   setEnv("ZQGRV_PROFILE_SWITCH", "1");
@@ -171,16 +188,19 @@ TEST_F(NetControl, DebugBottomsReplaceANodesActiveRows) {
   EXPECT_EQ(named.matrix[0], all[1].matrix[0]);
 
   const kepo_matrix_t own = node("net").matrixOf("y");
+  const auto row = [&](int index) { return *static_cast<float *>(KEPO_Matrix_ReadPtr(own, index, 0)); };
   float value = 0;
   for (const auto &[first, length] : {std::pair(0, 3), std::pair(0, 1), std::pair(1, 2)}) {
-    *static_cast<float *>(KEPO_Matrix_WritePtr(named.matrix[0], first, 0)) = ++value;
+    ++value;
+    for (const int i : {0, first}) *static_cast<float *>(KEPO_Matrix_WritePtr(named.matrix[0], i, 0)) = value;
     ASSERT_EQ(KEPO_Matrix_SetActiveRange(own, 0, first, length), 0);
     run();
-    EXPECT_EQ(*static_cast<float *>(KEPO_Matrix_ReadPtr(own, first, 0)), value);
+    EXPECT_EQ(row(first), value);
     std::pair<int32_t, int32_t> range;
     KEPO_Matrix_GetActiveRange(own, 0, &range.first, &range.second);
     EXPECT_EQ(range, std::pair(first, length));
   }
+  EXPECT_EQ(row(0), 2);  // it took no part in the last run
 }
 
 TEST_F(NetControl, ARefusedRequestForDebugBottomsChangesNothing) {
