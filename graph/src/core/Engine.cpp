@@ -121,8 +121,9 @@ CEngine::Ports CEngine::findPorts(bool inputs) const {
       port.node = m_graph->get_node_name_by_blob(blob, inputs, false);
       port.outer = port.transposed() ? blob + m_graph->transpose_suffix : blob;
       port.open = contains(inputs ? m_graph->inputBlobNames() : m_graph->outputBlobNames(), blob);
-      const bool further = inputs && definition->m_name != exact;
-      if (further && definition->m_type == NodeTypeInference) port.networks.push_back(definition->m_name);
+      if (!inputs || definition->m_name == exact || definition->m_type != NodeTypeInference) continue;
+      const Buffer &buffer = *m_pWs->find_buffer(blob);
+      if (buffer.matrixOf(definition->m_name) == buffer.matrixOf({})) port.networks.push_back(definition->m_name);
     }
   }
   return ports;
@@ -157,13 +158,12 @@ int32_t CEngine::set_input(const char *blob_name, kepo_matrix_t in_data) {
     GRV_CHECK(KEPO_GRV_SOK == s32Ret);
     return m_pWs->set_buffer_matrix(blob, node, in_data);
   };
-  // The network first: a transpose node that has been told stops converting for good, also if the network refuses.
   if (bind(port->blob, port->exact) != KEPO_GRV_SOK) return -1;
-  if (port->transposed() && bind(port->outer, port->node) != KEPO_GRV_SOK) return -1;
   for (const std::string &network : port->networks) {
     if (bind(port->blob, network) != KEPO_GRV_SOK) return -1;
   }
-  return KEPO_GRV_SOK;
+  // Last: a transpose node that has been told stops converting for good, also if a network then refuses.
+  return port->transposed() ? bind(port->outer, port->node) : KEPO_GRV_SOK;
 }
 
 int32_t CEngine::set_input(const char *blob_name, const kepo_image_t *images, int32_t num) {

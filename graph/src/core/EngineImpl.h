@@ -52,7 +52,7 @@ class CEngine {
     std::string node;                   // the same, or the transpose node that stands between that and the caller
     std::string outer;                  // the blob on the caller's side of `node`
     bool open = false;                  // one of the graph's inputs or outputs
-    std::vector<std::string> networks;  // further ones that read it
+    std::vector<std::string> networks;  // further ones that read its first matrix; others get a converted copy
 
     bool transposed() const { return node != exact; }
   };

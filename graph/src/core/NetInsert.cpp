@@ -32,9 +32,12 @@ int32_t CSerialNet::insert_data_convert_node() {
     if (m_steps[i].inserted) continue;
     INode &node = *m_steps[i].node;
     if (node.m_type == NodeTypeInference && collectEnds(node, ends) != KEPO_GRV_SOK) return -1;
-    if (insertConvert(i + 1) != KEPO_GRV_SOK) return -1;
+    if (m_graph->get_next_nodes(node.m_name, NodeTypeInvaild).empty()) continue;
+    if (insertConvert(i + 1, node.m_top_name) != KEPO_GRV_SOK) return -1;
   }
   if (!ends.outputs.empty() && insertOutputTranspose(ends) != KEPO_GRV_SOK) return -1;
+  // The caller, too, fills only the first matrix of a blob.
+  if (insertConvert(0, m_graph->inputBlobNames()) != KEPO_GRV_SOK) return -1;
   for (const NetworkBlob &input : ends.inputs) {
     if (insertInputTranspose(input) != KEPO_GRV_SOK) return -1;
   }
@@ -49,16 +52,14 @@ INode *CSerialNet::insertNode(size_t index, std::unique_ptr<INodeDef> definition
   return m_steps.insert(m_steps.begin() + index, {std::move(definition), std::move(node)})->node.get();
 }
 
-// For the tops of the node before this place, if they need it.
-int32_t CSerialNet::insertConvert(size_t index) {
-  const INode &producer = *m_steps[index - 1].node;
-  if (m_graph->get_next_nodes(producer.m_name, NodeTypeInvaild).empty()) return KEPO_GRV_SOK;
+// For those of the blobs that have more than one matrix, if there are any.
+int32_t CSerialNet::insertConvert(size_t index, const Names &candidates) {
   Names blobs;
-  for (const std::string &top : producer.m_top_name) {
+  for (const std::string &blob : candidates) {
     buffer_info_t info;
-    const int32_t ret = m_workspace->get_buffer_info(top, &info);
+    const int32_t ret = m_workspace->get_buffer_info(blob, &info);
     GRV_CHECK(0 == ret);
-    if (info.node_names.size() > 1) blobs.push_back(top);
+    if (info.node_names.size() > 1) blobs.push_back(blob);
   }
   if (blobs.empty()) return KEPO_GRV_SOK;
 

@@ -128,7 +128,7 @@ class CSerialNet : public INetBase {
   // NetInsert.cpp
   int32_t insert_data_convert_node();
   INode *insertNode(size_t index, std::unique_ptr<INodeDef> definition);
-  int32_t insertConvert(size_t index);
+  int32_t insertConvert(size_t index, const Names &candidates);
   int32_t collectEnds(INode &network, NetworkEnds &ends) const;
   bool wantsTranspose(const CInferenceNodeDef &network, const std::string &top) const;
   int32_t insertOutputTranspose(const NetworkEnds &ends);

@@ -156,14 +156,16 @@ TEST_F(NetTransposes, StandBetweenTheCallerAndTheNetworks) {
 TEST_F(NetTransposes, ACallersMatrixReachesEveryNetworkThatReadsIt) {
   ASSERT_EQ(start(), 0);
   const Tensor own({1, 2});
-  script_.heard.clear();
-  script_.refusals = {{"one", NODE_CMD_INFER_SET_INPUT_MATRIX}};
-  EXPECT_EQ(KEPO_GRV_Engine_SetInput(engine(), "x", own), -1);
-  EXPECT_EQ(script_.heard, Names{});  // the transpose node goes on converting
+  for (const char *const network : {"one", "two"}) {
+    script_.refusals = {{network, NODE_CMD_INFER_SET_INPUT_MATRIX}};
+    EXPECT_EQ(KEPO_GRV_Engine_SetInput(engine(), "x", own), -1);
+    EXPECT_FALSE(contains(script_.heard, x_ + ": input x"));  // the transpose node goes on converting
+  }
 
+  script_.heard.clear();
   script_.refusals.clear();
   ASSERT_EQ(KEPO_GRV_Engine_SetInput(engine(), "x", own), 0);
-  EXPECT_EQ(script_.heard, (Names{"one: input x", x_ + ": input x", "two: input x"}));
+  EXPECT_EQ(script_.heard, (Names{"one: input x", "two: input x", x_ + ": input x"}));
   EXPECT_EQ(node("one").matrixOf("x"), own);
   EXPECT_EQ(node(x_).matrixOf("x_transpose_inner"), own);
 }

@@ -11,6 +11,7 @@
 #include "tests/graph/support/graph.h"
 #include "tests/graph/support/node_bench.h"
 #include "tests/support/model_blob.h"
+#include "tests/support/tensor.h"
 
 using namespace KEPO::GRV;
 
@@ -109,6 +110,32 @@ TEST_F(NetNetworks, TheCallerOfANetworksOwnMatricesNeedsNoAnnouncements) {
     *static_cast<float *>(KEPO_Matrix_Ptr2(input, nullptr)) = number;
     run();
     EXPECT_EQ(*static_cast<float *>(KEPO_Matrix_Ptr2(output, nullptr)), 2 * number);
+  }
+}
+
+TEST_F(NetNetworks, AnInputReachesTwoNetworksThatTakeItInDifferentTypes) {
+  open({times("double", 2), times("triple", 3, NVT_PIXEL_Y8)},
+       inference("double", "x", "twice") + ", " + inference("triple", "x", "thrice"));
+  write("x", {1, 2});
+  run();
+  EXPECT_EQ(result("twice"), (Numbers{2, 4}));
+  EXPECT_EQ(result("thrice"), (Numbers{3, 6}));
+
+  const Tensor own({2, 1, 1, 2}, {5, 6, 7, 8});
+  ASSERT_EQ(KEPO_GRV_Engine_SetInput(engine_, "x", own), 0) << log_.take();
+  run();
+  EXPECT_EQ(result("twice"), (Numbers{10, 12, 14, 16}));
+  EXPECT_EQ(result("thrice"), (Numbers{15, 18, 21, 24}));
+}
+
+TEST_F(NetNetworks, ALaterNetworkKeepsItsOwnBatchThroughFurtherPasses) {
+  KEPO_GRV_Ctx_SetBatchSize(ctx_, 1);
+  open({times("double", 2), times("triple", 3)}, inference("double", "x", "y") + ", " + inference("triple", "y", "z") +
+                                                     ", " + sumNode("late", {"z"}, {"out"}, R"("wait": 2)"));
+  for (const auto &[network, expected] : {std::pair("double", 1u), std::pair("triple", 2u)}) {
+    uint32_t batch = 0;
+    ASSERT_EQ(KEPO_GRV_Node_Control(engine_, network, NODE_CMD_INFER_GET_BATCH_SIZE, &batch), 0);
+    EXPECT_EQ(batch, expected);
   }
 }
 
