@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/host/call.h"
@@ -26,11 +27,10 @@ struct Free {
 };
 using View = std::unique_ptr<uint8_t[], Free>;
 
-// Of exactly this size, so that the address sanitiser sees the first byte behind it.
+// Of exactly this size, so that the address sanitiser sees the first byte behind it. Not filled yet.
 View makeView(uint32_t size) {
   void *memory = nullptr;
   if (posix_memalign(&memory, kPage, size) != 0) return nullptr;
-  memset(memory, kUnset, size);
   return View(static_cast<uint8_t *>(memory));
 }
 
@@ -43,12 +43,23 @@ struct Block {
   View met;
   std::vector<uint8_t *> mappings;                                       // uncached ones, into the device view
   std::unique_ptr<std::mutex> meeting = std::make_unique<std::mutex>();  // threads may flush one block at once
+  bool deviceFilled = false;                                             // and `met` with it
 };
 
 std::mutex mutex;
 std::map<uint64_t, Block> blocks;  // by physical address
 // Never used twice, and above 32 bits: an address that is stale or cut finds nothing.
 uint64_t nextPhys = uint64_t(1) << 32;
+
+// Put off until the device's side is first used, so that a block which only the CPU knows costs one copy, as on the
+// chip.
+uint8_t *deviceSide(Block &block) {
+  if (!std::exchange(block.deviceFilled, true)) {
+    memset(block.device.get(), kUnset, block.size);
+    if (block.met) memset(block.met.get(), kUnset, block.size);
+  }
+  return block.device.get();
+}
 
 uint64_t takenOn(uint32_t ddr) {
   uint64_t taken = 0;
@@ -68,6 +79,7 @@ uint64_t takeBlock(const char *function, const char *name, uint32_t size, uint32
     block.met = makeView(size);
   }
   if (!block.device || (cached && (!block.cpu || !block.met))) return 0;
+  if (cached) memset(block.cpu.get(), kUnset, size);
   const uint64_t phys = nextPhys;
   nextPhys += (uint64_t(size) / kPage + 2) * kPage;
   blocks.emplace(phys, std::move(block));
@@ -130,7 +142,7 @@ void meet(Block &block, uint32_t from, uint32_t to) {
 uint8_t *deviceView(uint64_t phys, uint64_t size) {
   std::lock_guard<std::mutex> guard(mutex);
   const Place place = findPhysical(phys, size);
-  return place.block ? &place.block->device[place.offset] : nullptr;
+  return place.block ? deviceSide(*place.block) + place.offset : nullptr;
 }
 
 uint32_t blocksTaken() {
@@ -212,7 +224,7 @@ void *hd_common_mem_mmap(uint32_t, uint64_t phys, uint32_t size) {
   std::lock_guard<std::mutex> guard(mutex);
   const Place place = findPhysical(phys, size);
   if (!place.block || size == 0) return refuse(__func__, "nothing is taken at this address"), nullptr;
-  uint8_t *const mapped = &place.block->device[place.offset];
+  uint8_t *const mapped = deviceSide(*place.block) + place.offset;
   place.block->mappings.push_back(mapped);
   return mapped;
 }
@@ -235,6 +247,7 @@ int hd_common_mem_flush_cache(void *virt, uint32_t size) {
   {
     std::lock_guard<std::mutex> guard(mutex);
     place = findVirtual(virt);
+    if (place.block) deviceSide(*place.block);
   }
   if (!place.block || size > place.block->size - place.offset) {
     return refuse(__func__, "%u bytes at %p lie in no block", size, virt);

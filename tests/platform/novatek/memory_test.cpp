@@ -49,6 +49,19 @@ TEST(PlatformMemory, ViewsMeetOnlyWhenFlushed) {
   EXPECT_EQ(memory.giveBack(), 0);
 }
 
+TEST(PlatformMemory, AFlushMayBeTheFirstUseOfTheDevicesView) {
+  const Platform platform;
+  Memory memory;
+  ASSERT_EQ(memory.take(200), 0);
+  const uint8_t unset = memory.cpu()[199];
+  memory.cpu()[0] = 0;
+  EXPECT_EQ(IT_SDK_memFlush(memory.phys, memory.virt, 200), 0);
+  EXPECT_EQ(memory.device()[0], 0);
+  EXPECT_NE(unset, 0);
+  EXPECT_EQ(memory.device()[199], unset);
+  EXPECT_EQ(memory.giveBack(), 0);
+}
+
 TEST(PlatformMemory, PoolBlocksAreUncachedAndGoBackToThePool) {
   const Platform platform;
   Memory memory;
