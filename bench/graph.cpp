@@ -9,12 +9,13 @@
 #include <climits>
 #include <cstdio>
 #include <filesystem>
+#include <memory>
 
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "graph/include/register_node.h"
 #include "graph/src/base/Scramble.h"
-#include "graph/src/base/ZQModeParser.h"
+#include "graph/src/utils/File.h"
 #include "platform/novatek/startup.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/utils_mem.h"
@@ -52,12 +53,14 @@ void *utilsHandle(zqyra_utils_mem_hndl_s *memory) {
   return utils;
 }
 
-void readSumAndXor(const std::string &path, std::string &bytes, void *utils) {
-  require(fread(bytes.data(), 1, bytes.size(), openFile(path, "rb").get()) == bytes.size(), "reading");
+// Like loading, it takes its memory and gives it back.
+void readSumAndXor(const std::string &path, size_t size, void *utils) {
+  const std::unique_ptr<uint8_t[]> bytes(new uint8_t[size]);
+  require(fread(bytes.get(), 1, size, openFile(path, "rb").get()) == size, "reading");
   uint32_t crc = 0;
-  ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.data(), bytes.size(), &crc);
-  ModelKey(kKey.c_str()).grv_model_decrypt(reinterpret_cast<uint8_t *>(bytes.data()), bytes.size(), 0);
-  ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.data(), bytes.size(), &crc);
+  require(ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.get(), size, &crc) == 0, "the first sum");
+  ModelKey(kKey.c_str()).grv_model_decrypt(bytes.get(), size, 0);
+  require(ZQYRA_ALG_Utils_CRC32_u64(utils, bytes.get(), size, &crc) == 0, "the second sum");
 }
 
 void load(const std::string &path) {
@@ -66,29 +69,36 @@ void load(const std::string &path) {
   KEPO_GRV_Graph_Destroy(graph);
 }
 
-void measureLoading() {
-  // The chip's platform memory is there before anybody asks. The stand-in takes three copies of it from the heap, whose
-  // page faults would hide all else; so the heap keeps its pages, and both sides work on memory that is mapped.
-  mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, INT_MAX);
-
-  constexpr size_t kBytes = 100'000'000;
-  const std::string path = std::filesystem::temp_directory_path() / ("bench_graph_" + std::to_string(getpid()));
-  std::string container = layOutModel({{"net", std::string(kBytes, 'n')}}, "", "[]");
+size_t writeContainer(const std::string &path) {
+  std::string container = layOutModel({{"net", std::string(100'000'000, 'n')}}, "", "[]");
   require(sealModel(container, kKey) && writeFile(path, container.data(), container.size()) == 0, "writing");
+  return container.size();
+}
+
+// The file is in the system's cache: a slow disk would only flatter the ratio.
+void measureLoading() {
+  const std::string path = std::filesystem::temp_directory_path() / ("bench_graph_" + std::to_string(getpid()));
+  const size_t size = writeContainer(path);
   zqyra_utils_mem_hndl_s *memory = nullptr;
   ZQYRA_SDK_Utils_Mem_GetGlobalHdl(&memory);
   void *const utils = utilsHandle(memory);
 
-  double plain = 1e18, loading = 1e18, block = 1e18;
-  for (int round = 0; round < 9; ++round) {
-    plain = std::min(plain, microseconds([&] { readSumAndXor(path, container, utils); }));
-    loading = std::min(loading, microseconds([&] { load(path); }));
-    block = std::min(block, microseconds([&] { require(alloc_mem_cnn(memory, kBytes) != nullptr, "the block"); }));
-  }
-  printf("100 MB read, summed twice and XORed: %.1f ms\n", plain / 1000);
-  printf("100 MB loaded: %.1f ms, %.2f times that; without the %.1f ms in which the stand-in fills its block %.2f\n",
-         loading / 1000, loading / plain, block / 1000, (loading - block) / plain);
+  const auto compare = [&](const char *pages) {
+    double plain = 1e18, loading = 1e18;
+    for (int round = 0; round < 9; ++round) {
+      plain = std::min(plain, microseconds([&] { readSumAndXor(path, size, utils); }));
+      loading = std::min(loading, microseconds([&] { load(path); }));
+    }
+    printf("100 MB into %s pages: read, summed twice and XORed %.1f ms, loaded %.1f ms, %.2f times that\n", pages,
+           plain / 1000, loading / 1000, loading / plain);
+  };
+  compare("fresh");
+  // Page faults are a large part of both figures, and the chip's platform memory has none. So once more with a heap
+  // that keeps its pages.
+  mallopt(M_MMAP_MAX, 0);
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  compare("mapped");
+
   ZQYRA_ALG_Utils_Destroy(utils);
   std::filesystem::remove(path);
 }
