@@ -78,8 +78,9 @@ class SyncBuffer {
   int read_hw() { return access(kReadHw, active()); }
   int write_hw() { return access(kWriteHw, active()); }
   int readwrite_hw() { return write_hw(); }
-  // The CPU will also read what is not active.
+  // The CPU will also read or write what is not active.
   int read_whole() { return access(kRead, whole()); }
+  int write_whole() { return access(kWrite, whole()); }
   virtual int discard() = 0;
 
   // Announce a CPU access and give the address, or null. A simulated buffer gives the side that was used last.

@@ -18,7 +18,9 @@ yra::MatrixWindow yra::openMatrix(kepo_matrix_t matrix, Access access, Extent ex
   // A bad handle is reported by its buffer's announcement.
   uint8_t *const data = static_cast<uint8_t *>(openBuffer(KEPO_Matrix_GetBuffer(matrix), access));
   if (!data) return window;
-  if (access == Access::read && extent == Extent::whole && matrix->buffer().read_whole() != 0) return window;
+  SyncBuffer &buffer = matrix->buffer();
+  if (extent == Extent::whole && (access == Access::read ? buffer.read_whole() : buffer.write_whole()) != 0)
+    return window;
   window.data = data;
   window.ndims = matrix->ndim();
   window.type = matrix->type();
