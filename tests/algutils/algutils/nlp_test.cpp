@@ -1,5 +1,6 @@
 // The dictionary, one-hot encoding and Viterbi decoding, and their entry points.
 #include <algorithm>
+#include <utility>
 
 #include "tests/algutils/algutils/tensor_fixture.h"
 
@@ -77,6 +78,25 @@ TEST_F(NlpTest, LifeOfADictionary) {
   EXPECT_TRUE(logged("dict is alerady created"));
   EXPECT_EQ(ZQYRA_ALG_Utils_NLP_DictDestroy(handle), 0);
   EXPECT_EQ(create({1}), 0);
+}
+
+// A unit without a memory handle can neither take nor give back the record.
+TEST_F(NlpTest, DictionaryWhoseMemoryServiceRefuses) {
+  Tensor src({1, 1}, k32S), len({1}, k32S);
+  const int32_t word = 0;
+  const zqyra_alg_utils_dict_special_tag unknown{};
+  EXPECT_EQ(unit.DictCreateFromInt(&word, 1), -1);
+  EXPECT_TRUE(logged("nlp_dict alloc fail\n"));
+
+  ASSERT_EQ(ZQYRA_SDK_Utils_Mem_GetGlobalHdl(&context.mem_handle), 0);
+  ASSERT_EQ(unit.DictCreateFromInt(&word, 1), 0);
+  auto *const memory = std::exchange(context.mem_handle, nullptr);
+  EXPECT_EQ(unit.DictDestroy(), -1);
+  EXPECT_TRUE(logged("nlp_dict free fail\n"));
+  EXPECT_EQ(unit.WordInDict(src.list(), len.list(), 1, src.list()), -1) << "the words are gone";
+  EXPECT_EQ(unit.DictExtendSpecial(&unknown, 1), -1);
+  context.mem_handle = memory;
+  EXPECT_EQ(unit.DictDestroy(), 0);
 }
 
 TEST_F(NlpTest, WordRefusals) {

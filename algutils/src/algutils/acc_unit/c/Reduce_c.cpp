@@ -27,9 +27,10 @@ int AlgUtilsACCUnit::Reduce(const kepo_matrix_t *ssrc, uint32_t num, kepo_matrix
   for (uint32_t i = 0; i < num; ++i) {
     const yra::MatrixWindow from = yra::openMatrix(ssrc[i], yra::Access::read, yra::Extent::active);
     const yra::MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::whole);
-    if (!from.data || !to.data) return status != 0 ? status : -1;
     int result = -3;
-    if (yra::hasExtremes(from.type)) {
+    if (!from.data || !to.data) {
+      result = -1;
+    } else if (yra::hasExtremes(from.type)) {
       result = reduce_st_dp(from, to, *ctrl);
     } else {
       ALG_LOG_ERR("src_data_type = %d is not supported.\n", from.type);
