@@ -2,7 +2,8 @@
 //
 // All begin with checks: a bad argument gives -2, and the log shows the condition that failed; nothing was written.
 // Otherwise the result is the operation's: 0, -1 when no unit could do it, -3 for an element type that the kernel does
-// not take. A count stands behind an array of so many handles, 1 to 1024 where nothing else is said.
+// not take (-1 where the operation tries one unit after the other). A count stands behind an array of so many handles,
+// 1 to 1024 where nothing else is said.
 //
 // A utility handle is used by one thread at a time, and so is whatever an operation made with it; what was made is
 // destroyed before the handle.
@@ -92,10 +93,15 @@ int ZQYRA_ALG_Utils_MatrixMultiply(void *handle, const kepo_matrix_t *matA, uint
                                    uint32_t numB, kepo_matrix_t *matC, zqyra_alg_utils_matrix_multiply_param_tag *ctrl);
 int ZQYRA_ALG_Utils_WeightedSum(void *handle, const kepo_matrix_t *src, uint32_t src_num, kepo_matrix_t dst,
                                 const float *weights, zqyra_alg_utils_weighted_sum_param_tag *ctrl);
+// The largest or smallest element along an axis, or its position, from and into any of 8U to 64F. A destination has the
+// source's dimensions without the reduced ones; when all are reduced, its first element is the result. Only the active
+// part of dimension 0, from 0 on, is read. A value that an integer type cannot hold keeps its low bits.
 int ZQYRA_ALG_Utils_Reduce(void *handle, const kepo_matrix_t *ssrc, int32_t num, kepo_matrix_t *dst,
                            zqyra_alg_utils_reduce_param_tag *ctrl);
+// The position of the first largest element along the axis, from any of 8U to 64F into 32S or, of up to 254 elements,
+// 8U. A destination has the source's other dimensions; both are active as a whole.
 int ZQYRA_ALG_Utils_ArgMax(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis);
-// Over all dimensions from axis on as one, from 32F or 32S_Q12 into 32F; also in place.
+// Over all dimensions from axis on as one, from 32F or 32S_Q12 into 32F; also in place. Active ranges do not count.
 int ZQYRA_ALG_Utils_Approximate_SoftMax(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                                         int32_t axis, zqyra_alg_utils_softmax_approximate_mode_tag mode);
 // Dimension j of a destination is dimension axis[j] of its source. For four dimensions and elements of four bytes. What
@@ -104,6 +110,7 @@ int ZQYRA_ALG_Utils_TransPose(void *handle, const kepo_matrix_t *src, int32_t nu
                               const uint32_t *axis);
 int ZQYRA_ALG_Utils_Convolution2D(void *handle, kepo_matrix_t input, kepo_matrix_t output, kepo_matrix_t weight,
                                   kepo_matrix_t scale, kepo_matrix_t bias, zqyra_alg_utils_conv2d_param_tag *ctrl);
+// Resizes N x C x H x W of 32F. The destinations have the height and width that the record asks for.
 int ZQYRA_ALG_Utils_InterPolate(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                                 const zqyra_alg_utils_interpolate_param_tag *interpolate_param);
 int ZQYRA_ALG_Utils_GridSample(void *handle, const kepo_matrix_t *src_mat, int32_t num, kepo_matrix_t *dst_mat,
@@ -116,10 +123,15 @@ int ZQYRA_ALG_Utils_DataScatter(void *handle, const kepo_matrix_t *src, int32_t 
 int ZQYRA_ALG_Utils_NLP_DictCreateFromInt(void *handle, const int32_t *ptr, int32_t count);
 int ZQYRA_ALG_Utils_NLP_DictDestroy(void *handle);
 int ZQYRA_ALG_Utils_NLP_DictExtendSpecial(void *handle, const zqyra_alg_utils_dict_special_tag *specials, int32_t size);
+// Rows of words into rows of indices, and one length for each row; all of 32S. Unknown words, and what is behind a
+// row's length, get their special token; without one, dst keeps what it held there.
 int ZQYRA_ALG_Utils_NLP_WordInDict(void *handle, const kepo_matrix_t *src, const kepo_matrix_t *len, int32_t num,
                                    kepo_matrix_t *dst);
+// Integers of 8U to 32S. A destination has the classes as one more dimension; a value outside counts as the nearest.
 int ZQYRA_ALG_Utils_NLP_OneHot(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst);
-// The best path of tags for each sequence. A length above the number of steps fails the call.
+// The best path of tags for each sequence. src (32F): sequences, steps, tags; len (32S): sequences; dst (32S):
+// sequences, steps, written up to each length; transitions_net[j][k]: the score from tag j to tag k. A length above the
+// number of steps fails the call.
 int ZQYRA_ALG_Utils_NLP_Viterbi(void *handle, const kepo_matrix_t *src, const kepo_matrix_t *len,
                                 kepo_matrix_t transitions_net, kepo_matrix_t start_transitions,
                                 kepo_matrix_t end_transitions, int32_t num, kepo_matrix_t *dst);
@@ -145,6 +157,7 @@ int ZQYRA_ALG_Utils_MaskHideOut(void *handle, const kepo_matrix_t *src, uint32_t
 int ZQYRA_ALG_Utils_ClipRectangle(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                   zqyra_rect_tag *dst_rect, uint32_t num_rect,
                                   zqyra_alg_utils_clip_rectangle_param_tag *ctrl, uint32_t num_ctrl);
+// The active part into an active part of the same lengths and type, in any number of dimensions and storage order.
 int ZQYRA_ALG_Utils_MatrixCopy(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst);
 int ZQYRA_ALG_Utils_Blur(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                          zqyra_alg_utils_blur_param_tag *ctrl);
@@ -181,6 +194,7 @@ int ZQYRA_ALG_Utils_GMM2_IVE(void *handle, const kepo_matrix_t *src, const kepo_
                              kepo_buffer_t *model_info, zqyra_alg_utils_gmm2_ive_param_tag *ctrl);
 
 // Size and colours.
+// The region of interest into one of the same size and colour space, of 8U or 16U.
 int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num, kepo_image_t *dst);
 int ZQYRA_ALG_Utils_BilinearResize(void *handle, const kepo_image_t *src, uint32_t num, kepo_image_t *dst,
                                    int32_t src_roi, int32_t dst_roi);
