@@ -371,7 +371,8 @@ TEST_F(Yolo, AFullListKeepsItsLastCandidate) {
     Tensor layer({1, 4 + 1 + 1, 1, objects + 1});
     for (int col = 0; col <= objects; ++col) put(layer, 0, 4, 0, col, {3, col < objects ? 3 : kNothing});
     ASSERT_EQ(run({layer}), 0);
-    EXPECT_EQ(result_->activeRows(), objects);
+    ASSERT_EQ(result_->activeRows(), objects);
+    EXPECT_EQ(rows().back().cell, objects - 1u);
   }
 }
 
