@@ -17,6 +17,9 @@ constexpr CscSet cscSet(uint32_t mode) {
   return mode < 2 ? kBt601 : mode == 2 ? kFullRange : mode == 3 ? kBt709 : kNoCscSet;
 }
 
+// The csc_mode that the variable IMAGE_DECODE_CSC_MODE names at this moment: BT601, JPEG or BT709.
+uint32_t cscModeFromEnvironment(uint32_t otherwise);
+
 // Rows R, G, B: factors of Y, U, V less their offsets (Y has one of 16 in BT.601 only, U and V of 128), then a summand.
 inline constexpr float yuv2rgb_coef[3][3][4] = {
     {{1.1639996f, 0, 1.5959997f, 0.5f},

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/rgb_yuv.h"
 #include "algutils/src/imgpreprocess/common/image.h"
 #include "algutils/src/imgpreprocess/common/picture_walk.h"
 #include "sdk/core/env.h"
@@ -103,10 +104,14 @@ int convertPictures(Where where, const zqyra_pic_tag *src, const zqyra_rect_tag 
   return 0;
 }
 
-zqyra_image_resize_param_tag paramFromEnvironment() {
+uint32_t cscModeFromEnvironment(uint32_t otherwise) {
   const std::optional<std::string> name = env::get("IMAGE_DECODE_CSC_MODE");
+  return name == "BT601" ? 1 : name == "JPEG" ? 2 : name == "BT709" ? 3 : otherwise;
+}
+
+zqyra_image_resize_param_tag paramFromEnvironment() {
   zqyra_image_resize_param_tag param{};
-  param.csc_mode = name == "JPEG" ? 2 : name == "BT601" ? 1 : name == "BT709" ? 3 : 0;
+  param.csc_mode = cscModeFromEnvironment(0);
   return param;
 }
 

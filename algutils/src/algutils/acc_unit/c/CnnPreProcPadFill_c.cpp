@@ -5,11 +5,9 @@
 #include <cstring>
 #include <iterator>
 #include <optional>
-#include <string>
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/rgb_yuv.h"
-#include "sdk/core/env.h"
 
 namespace {
 
@@ -79,12 +77,6 @@ void paintOutside(uint8_t *plane, size_t stride, size_t width, size_t height, co
   }
 }
 
-uint32_t cscMode(uint32_t otherwise) {
-  const std::optional<std::string> name = yra::env::get("IMAGE_DECODE_CSC_MODE");
-  if (!name) return otherwise;
-  return *name == "BT601" ? 1 : *name == "JPEG" ? 2 : *name == "BT709" ? 3 : otherwise;
-}
-
 std::optional<uint32_t> yuvOf(uint32_t color, uint32_t mode, yra::Where where) {
   if ((color & 0xFFFFFF) == kGrey) return color;
   const yra::CscSet set = yra::cscSet(mode);
@@ -128,7 +120,7 @@ int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint3
     ALG_LOG_ERR("not support fill color : %d only support %d colors\n", info.color_space, int(std::size(kLayouts)));
     return -300;
   }
-  const auto color = layout->isYuv ? yuvOf(fill_color, cscMode(csc_mode), YRA_HERE) : fill_color;
+  const auto color = layout->isYuv ? yuvOf(fill_color, yra::cscModeFromEnvironment(csc_mode), YRA_HERE) : fill_color;
   if (!color) return -1;
   void *const addresses[] = {picture->buffer_addr1.addr1, picture->buffer_addr1.addr2, picture->buffer_addr1.addr3};
   for (int i = 0; i < 3; ++i) {
