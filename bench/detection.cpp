@@ -1,6 +1,6 @@
 // What it costs to make detections of a network's outputs, for an input of 640 x 640, 80 classes and 100 objects, in
 // 32F. For the 8400 cells of YOLO under a millisecond is meant. The vision-language head cannot be faster than reading
-// its logits, which stands beside it.
+// its logits, which stands beside it. Behind them come the other steps of detectors, at the sizes that are usual there.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -81,7 +81,7 @@ void report(const char *name, const Matrix &result, const Run &run) {
   const double time = best(run);
   int32_t start = 0, found = 0;
   KEPO_Matrix_GetActiveRange(result.get(), 0, &start, &found);
-  printf("%-40s %6.3f ms for %d detections\n", name, time, found);
+  printf("%-40s %6.3f ms for %d rows\n", name, time, found);
 }
 
 template <class Config>
@@ -203,6 +203,40 @@ void measureFusionHead(AlgUtilsACCUnit &unit) {
          best([&] { return memchr(ones.data(), 0, ones.size()) != nullptr; }));
 }
 
+// Corners of boxes all over the input.
+Matrix randomBoxes(const std::vector<int> &sizes) {
+  float corner[2];
+  return filled<float>(sizes, [&](int i) {
+    return i % 4 < 2 ? corner[i % 2] = between(0, kNet - 200) : corner[i % 2] + between(10, 200);
+  });
+}
+
+void measureMulticlassNms(AlgUtilsACCUnit &unit) {
+  const Matrix boxes = randomBoxes({1, 8400, 4}), scores = randomMatrix({1, kClasses, 8400}, 0, 1);
+  const Matrix result = makeMatrix({kObjects, 6}, false);
+  const kepo_matrix_t src[] = {boxes.get(), scores.get()};
+  for (const auto &[name, threshold] : {std::pair{"suppression by class", 0.999f}, {"the same, nearly all pass", 0.01f}}) {
+    const zqyra_alg_utils_multiclass_nms_param_tag param{-1, 400, 0.45f, threshold, 1, kObjects, 0, 0};
+    report(name, result, [&] { return unit.Multiclass_Nms(src, result.get(), nullptr, &param); });
+  }
+}
+
+void measureRoiAlign(AlgUtilsACCUnit &unit) {
+  const Matrix map = randomMatrix({1, 256, 40, 40}, 0, 1), rois = randomBoxes({kObjects, 4});
+  const Matrix result = makeMatrix({kObjects, 256, 7, 7}, false);
+  const kepo_matrix_t src[] = {map.get(), rois.get()};
+  const zqyra_alg_utils_roialign_param_tag param{7, 7, 1.0f / 16, 2};
+  report("ROI align, 256 channels into 7 x 7", result, [&] { return unit.RoiAlign(src, result.get(), &param); });
+}
+
+void measureTopN(AlgUtilsACCUnit &unit) {
+  const uint32_t top = kObjects;
+  const Matrix scores = randomMatrix({1, kClasses, 8400}, 0, 1), result = makeMatrix({1, 4 + 2 * kObjects}, false);
+  const kepo_matrix_t input = scores.get();
+  report("the best 100 of 8400 x 80", result,
+         [&] { return unit.TopN(&input, 1, 1, nullptr, &top, nullptr, result.get()); });
+}
+
 }  // namespace
 
 int main() {
@@ -220,5 +254,8 @@ int main() {
   measureDetr(unit, "DETR, 300 queries", 300, 0.67f);
   measureDetr(unit, "DETR, 900 queries that all pass", 900, 0);
   measureFusionHead(unit);
+  measureMulticlassNms(unit);
+  measureRoiAlign(unit);
+  measureTopN(unit);
   return 0;
 }
