@@ -215,7 +215,8 @@ void measureMulticlassNms(AlgUtilsACCUnit &unit) {
   const Matrix boxes = randomBoxes({1, 8400, 4}), scores = randomMatrix({1, kClasses, 8400}, 0, 1);
   const Matrix result = makeMatrix({kObjects, 6}, false);
   const kepo_matrix_t src[] = {boxes.get(), scores.get()};
-  for (const auto &[name, threshold] : {std::pair{"suppression by class", 0.999f}, {"the same, nearly all pass", 0.01f}}) {
+  for (const auto &[name, threshold] :
+       {std::pair{"suppression by class", 0.999f}, {"the same, nearly all pass", 0.01f}}) {
     const zqyra_alg_utils_multiclass_nms_param_tag param{-1, 400, 0.45f, threshold, 1, kObjects, 0, 0};
     report(name, result, [&] { return unit.Multiclass_Nms(src, result.get(), nullptr, &param); });
   }

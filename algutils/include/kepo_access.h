@@ -86,6 +86,14 @@ MatrixView<T> updateView(kepo_matrix_t matrix, Extent extent = Extent::whole) {
   return MatrixView<T>(openMatrix(matrix, Access::readWrite, extent));
 }
 
+struct ActiveRange {
+  int32_t start = 0;
+  int32_t length = 0;
+};
+
+// Empty for a bad handle or a dimension that the matrix lacks.
+ActiveRange activeRange(kepo_matrix_t matrix, int dimension);
+
 // A buffer's address after the announcement, or null.
 void *openBuffer(kepo_buffer_t buffer, Access access);
 

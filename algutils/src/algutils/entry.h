@@ -20,6 +20,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsPlatform.h"
+#include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
@@ -57,17 +58,6 @@ int run(void *handle, int (AlgUtilsPlatform::*operation)(Params...), Args... arg
 template <class... Params, class... Args>
 int runOn(AlgUtilsACCUnit *unit, int (IAlgUtils::*operation)(Params...), Args... args) {
   return guarded([&] { return (unit->*operation)(args...); });
-}
-
-struct ActiveRange {
-  int32_t start = 0;
-  int32_t length = 0;
-};
-
-inline ActiveRange activeRange(kepo_matrix_t matrix, int dimension) {
-  ActiveRange range;
-  KEPO_Matrix_GetActiveRange(matrix, dimension, &range.start, &range.length);
-  return range;
 }
 
 // Rows of whole elements, one after the other. (The step of a matrix with gaps between its columns is -1.)

@@ -5,7 +5,7 @@
 #include "algutils/src/algutils/entry.h"
 #include "algutils/src/algutils/interpolate_check.h"
 
-using algutils::activeRange;
+using yra::activeRange;
 
 int ZQYRA_ALG_Utils_TransPose(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                               const uint32_t *axis) {

@@ -42,8 +42,8 @@ int ZQYRA_ALG_Utils_MatrixCopy(void *handle, const kepo_matrix_t *src, int32_t n
     const int ndims = KEPO_Matrix_Ndims(src[i]);
     ALG_CHECK(ndims == KEPO_Matrix_Ndims(dst[i]));
     for (int d = ndims - 1; d >= 0; --d) {
-      const int32_t src_length = algutils::activeRange(src[i], d).length;
-      const int32_t dst_length = algutils::activeRange(dst[i], d).length;
+      const int32_t src_length = yra::activeRange(src[i], d).length;
+      const int32_t dst_length = yra::activeRange(dst[i], d).length;
       ALG_CHECK(src_length == dst_length);
     }
   }

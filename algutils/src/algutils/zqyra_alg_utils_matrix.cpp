@@ -5,7 +5,7 @@
 
 namespace {
 
-using algutils::activeRange;
+using yra::activeRange;
 using yra::Where;
 
 // The starts of the factors' ranges need no check: a range as long as its dimension starts at 0.

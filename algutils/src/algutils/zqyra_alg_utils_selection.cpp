@@ -19,7 +19,7 @@ int checkTopnInputs(Where where, const kepo_matrix_t *in_data, int32_t in_num, i
   const int s0 = yra::activeImages(in_data[0]).count();
   const int s2 = KEPO_Matrix_Size(in_data[0], 2), s3 = KEPO_Matrix_Size(in_data[0], 3);
   for (int32_t i = 0; i < in_num; ++i) {
-    const auto [start, h] = yra::activeImages(in_data[i]);
+    const auto [start, h] = yra::activeRange(in_data[i], 0);
     ALG_CHECK_IN(where, start == 0);
     ALG_CHECK_IN(where, s0 == h);
     ALG_CHECK_IN(where, s2 == KEPO_Matrix_Size(in_data[i], 2));

@@ -33,6 +33,12 @@ yra::MatrixWindow yra::openMatrix(kepo_matrix_t matrix, Access access, Extent ex
   return window;
 }
 
+yra::ActiveRange yra::activeRange(kepo_matrix_t matrix, int dimension) {
+  ActiveRange range;
+  KEPO_Matrix_GetActiveRange(matrix, dimension, &range.start, &range.length);
+  return range;
+}
+
 yra::ImageView yra::openImage(kepo_image_t image, Access access) {
   ImageView view;
   view.width = KEPO_Image_Width(image);

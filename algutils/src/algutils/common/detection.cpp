@@ -20,8 +20,7 @@ yra::PictureInNet::PictureInNet(Size picture, Size net, int fixedScale, int alig
 }
 
 yra::ImageRange yra::activeImages(kepo_matrix_t tensor) {
-  int32_t start = 0, length = 0;
-  KEPO_Matrix_GetActiveRange(tensor, 0, &start, &length);
+  const auto [start, length] = activeRange(tensor, 0);
   return {start, start + length};
 }
 

@@ -117,8 +117,7 @@ int convertRows(const MatrixWindow &src, const MatrixWindow &dst, Linear linear)
 struct Side {
   Side(kepo_matrix_t matrix, yra::Access access) : window(yra::openMatrix(matrix, access, yra::Extent::active)) {
     if (!window.data) return;
-    int32_t length;
-    KEPO_Matrix_GetActiveRange(matrix, 0, &start, &length);
+    start = yra::activeRange(matrix, 0).start;
     KEPO_Matrix_GetScaleAndBias(matrix, &scale, &bias);
   }
   bool quantised() const { return !(scale == 1 && bias == 0); }

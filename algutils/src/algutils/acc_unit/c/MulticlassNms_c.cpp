@@ -137,8 +137,7 @@ int AlgUtilsACCUnit::Multiclass_Nms(const kepo_matrix_t *src, kepo_matrix_t dst,
     ALG_LOG_ERR("needs boxes for every image, and a result with %d columns of floats\n", kColumns);
     return -1;
   }
-  int32_t start = 0, boxCount = 0;
-  KEPO_Matrix_GetActiveRange(src[1], 2, &start, &boxCount);
+  const int boxCount = yra::activeRange(src[1], 2).length;
   const bool isDirect = !index && multiclass_param->nms_decay >= 1;
   if (!isDirect && boxCount != KEPO_Matrix_Size(src[1], 2)) return -1;
   Selection selection{*multiclass_param, isDirect, yra::readView<float>(src[0]), yra::readView<float>(src[1]),

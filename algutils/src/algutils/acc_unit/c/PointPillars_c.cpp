@@ -141,7 +141,7 @@ int AlgUtilsACCUnit::PointPillars_Points2Features(const kepo_matrix_t *points, u
   if (!yra::takeScratch(*this, yra::span(grid.cells, grid.cellCount()), yra::span(grid.filled, ctrl->max_pillars)))
     return -1;
   for (uint32_t i = 0; i < num; ++i) {
-    const Cloud cloud{yra::readView<float>(points[i]), yra::activeImages(points[i]).count(),
+    const Cloud cloud{yra::readView<float>(points[i]), yra::activeRange(points[i], 0).length,
                       yra::writeView<float>(features[i]), yra::writeView<float>(coords[i]),
                       yra::writeView<uint32_t>(pillar_nums[i])};
     if (!cloud) return -1;

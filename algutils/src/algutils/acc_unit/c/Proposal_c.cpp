@@ -98,12 +98,6 @@ int64_t suppress(const ScoredBox *proposals, int64_t count, float limit, int64_t
   return kept.count();
 }
 
-int activeLength(kepo_matrix_t matrix, int dimension) {
-  int32_t start = 0, length = 0;
-  KEPO_Matrix_GetActiveRange(matrix, dimension, &start, &length);
-  return length;
-}
-
 bool holdsFloats(kepo_matrix_t matrix, int64_t rows, int64_t columns) {
   return yra::isTensorOf(matrix, KEPO_MATRIX_32F) && KEPO_Matrix_Size(matrix, 0) >= rows &&
          (columns == 1 || KEPO_Matrix_Size(matrix, 1) >= columns);
@@ -116,7 +110,7 @@ bool haveFittingShapes(const Param &param, kepo_matrix_t scores, kepo_matrix_t d
   return holdsFloats(deltas, images, 4 * anchors) && KEPO_Matrix_Ndims(deltas) == 4 &&
          KEPO_Matrix_Size(scores, 2) == KEPO_Matrix_Size(deltas, 2) &&
          KEPO_Matrix_Size(scores, 3) == KEPO_Matrix_Size(deltas, 3) && holdsFloats(infos, images, 3) &&
-         activeLength(infos, 1) >= 3;
+         yra::activeRange(infos, 1).length >= 3;
 }
 
 // The matrix of scores may be null.
@@ -147,7 +141,7 @@ int AlgUtilsACCUnit::Proposal(ProposalHandle *proposal_handle, kepo_matrix_t bot
   yra::clearRows(top_roi);
   if (top_score) yra::clearRows(top_score);
   const Param &param = proposal_handle->param;
-  const int anchorCount = activeLength(anchors, 0);
+  const int anchorCount = yra::activeRange(anchors, 0).length;
   if (!haveFittingShapes(param, bottom_score, bottom_anchor, bottom_im_info, anchorCount)) {
     ALG_LOG_ERR("scores, deltas and image information do not fit each other and %d anchors\n", anchorCount);
     return -1;
@@ -158,7 +152,7 @@ int AlgUtilsACCUnit::Proposal(ProposalHandle *proposal_handle, kepo_matrix_t bot
                       yra::readView<float>(bottom_im_info),
                       yra::readView<yra::Corners>(anchors),
                       anchorCount,
-                      activeLength(bottom_im_info, 1)};
+                      yra::activeRange(bottom_im_info, 1).length};
   if (!inputs.scores || !inputs.deltas || !inputs.infos || !inputs.anchors) return -1;
   if (inputs.count() > KEPO_Matrix_Rows(proposals)) {
     ALG_LOG_ERR("a map of %d x %d is larger than that of the handle\n", inputs.width(), inputs.height());
