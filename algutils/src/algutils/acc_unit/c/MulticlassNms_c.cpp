@@ -36,7 +36,8 @@ int64_t atMost(int32_t limit, int64_t count) {
 }
 
 struct Selection {
-  int64_t mostOfClass() const { return atMost(param.post_nms_topn, atMost(param.pre_nms_topn, boxCount)); }
+  int64_t mostCandidates() const { return atMost(param.pre_nms_topn, boxCount); }
+  int64_t mostOfClass() const { return atMost(param.post_nms_topn, mostCandidates()); }
   int64_t mostOfImage() const { return mostOfClass() * scores.size(1); }
   yra::Corners corners(const Entry &entry) const {
     const auto corner = [&](int i) { return *boxes.at(entry.image, entry.box, i); };
@@ -53,22 +54,29 @@ struct Selection {
   const int boxCount;
 
   // In the unit's scratch memory.
-  Entry *candidates = nullptr;  // one for each box
+  Entry *candidates = nullptr;  // twice as many as enter the suppression
   float *work = nullptr;
 };
 
+// A low threshold lets nearly every box pass. So a full list is cut to its better half, and a later box has to beat the
+// best one that went.
 Entry *Selection::findCandidates(int image, int class_id) const {
-  const float threshold = isDirect && !(param.score_thresh > 0) ? -INFINITY : param.score_thresh;
+  const int64_t most = mostCandidates();
+  float threshold = isDirect && !(param.score_thresh > 0) ? -INFINITY : param.score_thresh;
   const float *const row = scores.at(image, class_id);
   const int64_t step = scores.step(2) / sizeof(float);
   Entry *end = candidates;
-  for (int box = 0; box < boxCount; ++box) {
+  for (int box = 0; most > 0 && box < boxCount; ++box) {
     const Entry entry{row[box * step], image, class_id, box};
     if (!(entry.score > threshold)) continue;
     const auto [x1, y1, x2, y2] = corners(entry);
     if (std::isfinite(entry.score) && yra::isFinite({x1, y1, x2, y2})) *end++ = entry;
+    if (end - candidates < 2 * most) continue;
+    std::nth_element(candidates, candidates + most, end, nms_score_greater);
+    end = candidates + most;
+    threshold = end->score;
   }
-  return yra::sortBest(candidates, end, atMost(param.pre_nms_topn, boxCount), nms_score_greater);
+  return yra::sortBest(candidates, end, most, nms_score_greater);
 }
 
 Entry *Selection::selectOfClass(int image, int class_id, Entry *to) const {
@@ -149,7 +157,7 @@ int AlgUtilsACCUnit::Multiclass_Nms(const kepo_matrix_t *src, kepo_matrix_t dst,
   const int64_t room = std::min(KEPO_Matrix_Rows(dst), index ? KEPO_Matrix_Size(index, 0) : INT32_MAX);
   Entry *entries;
   if (!yra::takeScratch(*this, yra::span(entries, room + selection.mostOfImage()),
-                        yra::span(selection.candidates, boxCount),
+                        yra::span(selection.candidates, 2 * selection.mostCandidates()),
                         yra::span(selection.work, selection.mostOfClass() * yra::KeptBoxes::kFloatsPerBox))) {
     return -1;
   }
