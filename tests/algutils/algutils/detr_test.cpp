@@ -165,7 +165,7 @@ TEST_F(Detr, StandsAnyNumbers) {
   expectNoAllocationOnceWarm([&] { return call.run(); });
 }
 
-TEST(BoxSuppression, DropsWhatThePairwiseOneDrops) {
+TEST(BoxSuppression, DropsWhatComparingPairByPairDrops) {
   struct Candidate {
     yra::Box box;
     float score;
@@ -179,11 +179,14 @@ TEST(BoxSuppression, DropsWhatThePairwiseOneDrops) {
   const yra::NmsLimits limits{0.4f, ofClass};
 
   std::vector<Candidate> pairwise = many;
-  yra::suppress(pairwise.data(), 500, [&](const Candidate &a, const Candidate &b) {
-    return limits.exceeded(yra::overlap(a.box, b.box), a.class_id, b.class_id);
-  });
-  Floats work(500 * yra::BoxSuppression::kFloatsPerBox);
-  yra::BoxSuppression::run(many.data(), 500, limits, work.data());
+  for (auto a = pairwise.begin(); a != pairwise.end(); ++a) {
+    for (auto b = a + 1; b != pairwise.end() && a->score != 0; ++b) {
+      if (b->score != 0 && limits.exceeded(yra::overlap(a->box, b->box), a->class_id, b->class_id))
+        (b->score > a->score ? a : b)->score = 0;
+    }
+  }
+  Floats work(500 * yra::kFloatsToSuppressABox);
+  yra::suppressBoxes(many.data(), 500, limits, work.data());
   for (int i = 0; i < 500; ++i) ASSERT_EQ(many[i].score, pairwise[i].score) << i;
 }
 

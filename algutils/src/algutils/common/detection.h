@@ -121,14 +121,23 @@ struct NmsLimits {
   }
 };
 
-// Of every two candidates that clash, the one with the lower score gets the score 0; of equal ones the later.
-template <class Candidate, class Clash>
-void suppress(Candidate *candidates, int count, const Clash &clash) {
-  for (int i = 0; i < count; ++i) {
-    Candidate &a = candidates[i];
-    for (int j = i + 1; j < count && a.score != 0; ++j) {
-      Candidate &b = candidates[j];
-      if (b.score != 0 && clash(a, b)) (a.score >= b.score ? b : a).score = 0;
+// Of every two candidates that clash, the one with the lower score gets the score 0; of equal ones the later. Both
+// tests take two indices, the earlier first. mayClash sifts many pairs in one step, so it should be cheap and without
+// branches; clash is asked about what is left of them.
+template <class Candidate, class MayClash, class Clash>
+void suppress(Candidate *candidates, int64_t count, const MayClash &mayClash, const Clash &clash) {
+  constexpr int64_t kBlock = 32;
+  for (int64_t i = 0; i < count; ++i) {
+    float &own = candidates[i].score;
+    for (int64_t first = i + 1; first < count && own != 0; first += kBlock) {
+      const uint32_t size = static_cast<uint32_t>(std::min(kBlock, count - first));
+      uint32_t rivals = 0;
+      for (uint32_t k = 0; k < size; ++k) rivals |= static_cast<uint32_t>(mayClash(i, first + k)) << k;
+      for (; rivals != 0 && own != 0; rivals &= rivals - 1) {
+        const int64_t j = first + __builtin_ctz(rivals);
+        float &other = candidates[j].score;
+        if (other != 0 && clash(i, j)) (own >= other ? other : own) = 0;
+      }
     }
   }
 }

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "algutils/include/numbers.h"
 #include "algutils/src/algutils/common/detection.h"
 #include "sdk/core/utils_log.h"
 
@@ -26,47 +27,29 @@ struct ClassLimits {
   bool readOverlaps(Where where, kepo_matrix_t nms_class, int classes);
 };
 
-// Does what suppress does, for thousands of upright boxes: it lays them out by columns and compares many in one step.
-class BoxSuppression {
- public:
-  static constexpr uint64_t kFloatsPerBox = 6;
+constexpr uint64_t kFloatsToSuppressABox = 6;
 
-  // In memory of so many floats for each box.
-  template <class Candidate>
-  static void run(Candidate *candidates, int64_t count, const NmsLimits &limits, float *work) {
-    const BoxSuppression boxes(work, count);
-    for (int64_t i = 0; i < count; ++i) boxes.set(i, candidates[i].box, candidates[i].score, candidates[i].class_id);
-    for (int64_t i = 0; i < count; ++i) {
-      if (boxes.score_[i] != 0) boxes.compareWithLater(i, limits);
-      candidates[i].score = boxes.score_[i];
-    }
+// Lays the boxes out by columns, in memory of so many floats for each, so that thousands of them are no burden.
+template <class Candidate>
+void suppressBoxes(Candidate *candidates, int64_t count, const NmsLimits &limits, float *work) {
+  float *const x = work, *const y = x + count, *const width = y + count, *const height = width + count;
+  float *const ownLimit = height + count;  // towards boxes of the same class
+  int32_t *const classes = reinterpret_cast<int32_t *>(ownLimit + count);
+  const float otherLimit = limits.all;
+  for (int64_t i = 0; i < count; ++i) {
+    x[i] = candidates[i].box.x;
+    y[i] = candidates[i].box.y;
+    width[i] = candidates[i].box.width;
+    height[i] = candidates[i].box.height;
+    classes[i] = candidates[i].class_id;
+    ownLimit[i] = limits.ofClass ? std::max(std::min(otherLimit, limits.ofClass[classes[i]]), 0.0f) : otherLimit;
   }
-
- private:
-  BoxSuppression(float *work, int64_t count)
-      : count_(count),
-        x_(work),
-        y_(x_ + count),
-        width_(y_ + count),
-        height_(width_ + count),
-        score_(height_ + count),
-        class_(reinterpret_cast<int32_t *>(score_ + count)) {}
-
-  void set(int64_t i, const Box &box, float score, int32_t class_id) const {
-    x_[i] = box.x;
-    y_[i] = box.y;
-    width_[i] = box.width;
-    height_[i] = box.height;
-    score_[i] = score;
-    class_[i] = class_id;
-  }
-  Box box(int64_t i) const { return {x_[i], y_[i], width_[i], height_[i]}; }
-  void compareWithLater(int64_t i, const NmsLimits &limits) const;
-
-  const int64_t count_;
-  float *const x_, *const y_, *const width_, *const height_, *const score_;
-  int32_t *const class_;
-};
+  const auto clash = [=](int64_t i, int64_t j) {
+    const float limit = select(classes[i] == classes[j], ownLimit[i], otherLimit);
+    return overlap({x[i], y[i], width[i], height[i]}, {x[j], y[j], width[j], height[j]}) > limit;
+  };
+  suppress(candidates, count, clash, [](int64_t, int64_t) { return true; });
+}
 
 // The rows of one group, for the best of its candidates that are left.
 template <class Candidate>

@@ -57,8 +57,7 @@ int AlgUtilsACCUnit::Detr(zqyra_alg_utils_detr_config_tag *config, kepo_matrix_t
   const uint64_t most = static_cast<uint64_t>(groups.size()) * queries.classes.size(1);
   detr_candidate *candidates;
   float *work;
-  if (!yra::takeScratch(*this, yra::span(candidates, most),
-                        yra::span(work, most * yra::BoxSuppression::kFloatsPerBox)) ||
+  if (!yra::takeScratch(*this, yra::span(candidates, most), yra::span(work, most * yra::kFloatsToSuppressABox)) ||
       !rows.open(sizeof(Row), offsetof(Row, score), config->maxObjectNum, groups.count())) {
     return -1;
   }
@@ -71,7 +70,7 @@ int AlgUtilsACCUnit::Detr(zqyra_alg_utils_detr_config_tag *config, kepo_matrix_t
     for (int image = groups[group].begin; image < groups[group].end; ++image) {
       count += getRect_cls_INT32(*config, queries, image, limits.firstRow, candidates + count);
     }
-    if (suppresses) yra::BoxSuppression::run(candidates, count, limits.nms, work);
+    if (suppresses) yra::suppressBoxes(candidates, count, limits.nms, work);
     yra::writeGroup(candidates, count, picture, rows);
   }
   return rows.publish();

@@ -128,7 +128,7 @@ bool Decoder::takeMemory(AlgUtilsACCUnit &unit, int imagesOfGroup) {
   const uint64_t tokens = scores_.tokenCount();
   if (!yra::takeScratch(unit, yra::span(floors_, tokens), yra::span(marks_, marks * tokens),
                         yra::span(entries_, entries), yra::span(candidates_, candidates),
-                        yra::span(work_, candidates * yra::BoxSuppression::kFloatsPerBox))) {
+                        yra::span(work_, candidates * yra::kFloatsToSuppressABox))) {
     return false;
   }
   scores_.findFloors(floors_);
@@ -191,7 +191,7 @@ void Decoder::decodeGroup(yra::ImageRange images, const yra::NmsLimits &limits, 
       count += best.count();
     }
   }
-  yra::BoxSuppression::run(candidates_, count, limits, work_);
+  yra::suppressBoxes(candidates_, count, limits, work_);
   for (int64_t i = 0; i < count; ++i) candidates_[i].class_id += scores_.firstClassNumber();
   yra::writeGroup(candidates_, count, yra::PictureInNet(config_), rows);
 }

@@ -117,10 +117,11 @@ float Suppression::yolo_box_iou(int i, int j) const {
 }
 
 void Suppression::yolo_nms() {
-  yra::suppress(candidates_, count_, [this](const yolo_candidate &a, const yolo_candidate &b) {
-    const int i = static_cast<int>(&a - candidates_), j = static_cast<int>(&b - candidates_);
-    return meet(i, j) && call_.nms.exceeded(yolo_box_iou(i, j), a.class_id, b.class_id);
-  });
+  yra::suppress(
+      candidates_, count_, [this](int i, int j) { return meet(i, j); },
+      [this](int i, int j) {
+        return call_.nms.exceeded(yolo_box_iou(i, j), candidates_[i].class_id, candidates_[j].class_id);
+      });
 }
 
 // Takes from two candidates what they may not both have: all from the lower one, or single classes. Whether the first
