@@ -37,8 +37,9 @@ int ZQYRA_ALG_Utils_GetOptInfo(void *handle, const char *path);
 // Before and behind a network. Of the sources there are 1 to 512, of the layers 1 to 32.
 int ZQYRA_ALG_Utils_CnnPreProcess(void *handle, const kepo_image_t *src_image, KEPO_Rect_t *rect, uint32_t src_num,
                                   void *dst, CNNPreProcessParam *param, zqyra_alg_utils_cnnpre_param_tag *ctrl);
-// The decoders leave their rows as the active ones of the result. None is active after a failure of the operation, or
-// when tensors do not fit each other. What a network gave as infinite or as no number makes no row.
+// The decoders leave their rows as the active ones of the result. None is active after -1, or when tensors do not fit
+// each other; an argument that is wrong in itself (-2) leaves the result as it was. What a network gave as infinite or
+// as no number makes no row.
 int ZQYRA_ALG_Utils_YoloPostProcess(void *handle, zqyra_alg_utils_yolopost_config_tag *config,
                                     const kepo_matrix_t *layer_data, float **layer_bias, uint32_t layer_num,
                                     uint32_t *numboxes_t, kepo_matrix_t result);
@@ -46,8 +47,8 @@ int ZQYRA_ALG_Utils_YoloPostProcess(void *handle, zqyra_alg_utils_yolopost_confi
 int ZQYRA_ALG_Utils_Detr(void *handle, zqyra_alg_utils_detr_config_tag *config, kepo_matrix_t cls, kepo_matrix_t box,
                          kepo_matrix_t cls_score, kepo_matrix_t result);
 // For each of up to 30 layers: the logits (images, cells, words), the distances to the anchors (images, 4, H, W), the
-// centerness (images, 1, H, W) and the anchors' corners (4, H x W). alt_logits replace the logits; they and the
-// centerness may be null.
+// centerness (images, 1, H, W) or (images, cells), and the anchors' corners (4, H x W). alt_logits replace the logits;
+// they and the centerness may be null.
 int ZQYRA_ALG_Utils_VL_Fusion_Head(void *handle, zqyra_alg_utils_vl_fusion_head_config_tag *config,
                                    const kepo_matrix_t *dot_product_logits, const kepo_matrix_t *alt_logits,
                                    const kepo_matrix_t *box_regression, const kepo_matrix_t *centerness,
@@ -60,11 +61,16 @@ int ZQYRA_ALG_Utils_TopN_process(void *handle, const kepo_matrix_t *in_data, int
 int ZQYRA_ALG_Utils_TopN_result(kepo_matrix_t result_mat, uint32_t batchIndex, uint32_t splitIndex, uint32_t *topNumber,
                                 float **topValues, int32_t **topIndex);
 // src: the feature map and the boxes, a row of x1, y1, x2, y2 each, or of five values with the image first.
+// dst: boxes, channels, pooled_h, pooled_w.
 int ZQYRA_ALG_Utils_RoiAlign(void *handle, const kepo_matrix_t src[2], kepo_matrix_t dst,
                              const zqyra_alg_utils_roialign_param_tag *roi_align_param);
 // src: the boxes (images, boxes, 4) and the scores (images, classes, boxes). Rows of dst: class, score, x1, y1, x2, y2.
+// Those of an image fall by score; with output_index or an nms_decay below 1 they stand class by class. index counts
+// the boxes through all images. -1 when it or dst has too few rows.
 int ZQYRA_ALG_Utils_Multiclass_Nms(void *handle, const kepo_matrix_t src[2], kepo_matrix_t dst, kepo_matrix_t index,
                                    const zqyra_alg_utils_multiclass_nms_param_tag *multiclass_param);
+// Of each cloud: points (count, 4) of x, y, z and intensity; features (1, pillars, points of a pillar, 10); coords
+// (1, 1, pillars, 2) of column and row. Pillars beyond those that were found stay as they are.
 // The one element of pillar_nums is of type 32F, but holds the bits of an unsigned integer.
 int ZQYRA_ALG_Utils_PointPillars_Points2Features(void *handle, const kepo_matrix_t *points, uint32_t num,
                                                  kepo_matrix_t *features, kepo_matrix_t *coords,

@@ -47,8 +47,7 @@ int checkFusionShapes(Where where, const FusionLayers &layers, uint32_t i, int i
   const auto &[dot_product_logits, alt_logits, box_regression, centerness, anchor] = layers;
   ALG_CHECK_IN(where, isTensorOf(box_regression[i], KEPO_MATRIX_32F));
   ALG_CHECK_IN(where, KEPO_Matrix_Size(box_regression[i], 0) >= images && KEPO_Matrix_Size(box_regression[i], 1) >= 4);
-  const int height = KEPO_Matrix_Size(box_regression[i], 2), width = KEPO_Matrix_Size(box_regression[i], 3);
-  const int64_t cells = int64_t{height} * width;
+  const int64_t cells = int64_t{KEPO_Matrix_Size(box_regression[i], 2)} * KEPO_Matrix_Size(box_regression[i], 3);
   ALG_CHECK_IN(where, isTensorOf(anchor[i], KEPO_MATRIX_32F));
   ALG_CHECK_IN(where, KEPO_Matrix_Size(anchor[i], 1) >= cells);
   const kepo_matrix_t logits = (alt_logits ? alt_logits : dot_product_logits)[i];
@@ -57,7 +56,6 @@ int checkFusionShapes(Where where, const FusionLayers &layers, uint32_t i, int i
   if (!centerness) return 0;
   ALG_CHECK_IN(where, isTensorOf(centerness[i], KEPO_MATRIX_32F));
   ALG_CHECK_IN(where, KEPO_Matrix_Size(centerness[i], 0) >= images);
-  ALG_CHECK_IN(where, KEPO_Matrix_Size(centerness[i], 2) == height && KEPO_Matrix_Size(centerness[i], 3) == width);
   return 0;
 }
 

@@ -114,6 +114,8 @@ int ZQYRA_ALG_Utils_RoiAlign(void *handle, const kepo_matrix_t src[2], kepo_matr
   ALG_CHECK(roi_align_param->spatial_scale > 0 && roi_align_param->spatial_scale < 1);
   ALG_CHECK(roi_align_param->sampling_ratio == 0 ||
             (roi_align_param->sampling_ratio > 0 && roi_align_param->sampling_ratio < 10));
+
+  yra::clearRows(dst);
   for (const kepo_matrix_t matrix : {src[0], src[1], dst}) ALG_CHECK(yra::isTensorOf(matrix, KEPO_MATRIX_32F));
   return algutils::run(handle, &AlgUtilsPlatform::RoiAlign, src, dst, roi_align_param);
 }

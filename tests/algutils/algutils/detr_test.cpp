@@ -139,12 +139,22 @@ TEST_F(Detr, RefusesWhatDoesNotFit) {
                  &Call::result);
   expectRefusals(call, -1,
                  {
-                     {"Detr] thresh is NULL\n", [](Call &c) { c.config.thresh = c.cls; }},
+                     {"Detr] thresh is no matrix of floats\n", [](Call &c) { c.config.thresh = c.cls; }},
                      {"thresh_size:2 is != 1 or 2\n", [&](Call &c) { c.config.thresh = twoRows; }},
                      {"thresh has fewer than 2 classes\n", [&](Call &c) { c.config.thresh = one; }},
-                     {"nms_class is NULL\n", [&](Call &c) { c.config.nms_class = one; }},
+                     {"nms_class has fewer than 2 classes\n", [&](Call &c) { c.config.nms_class = one; }},
                  },
                  &Call::result);
+}
+
+TEST_F(Detr, AnnouncesItsAccesses) {
+  put(0, 0, 0, 0.5f, {0, 0, 1, 1});
+  const Tensor limits({2});
+  call.config.nms_class = limits;
+  expectAnnouncements({cls, box, score, thresh, limits}, {result}, [&] { return call.run(); });
+  const std::string lines = log.take();
+  for (const char *const line : {"Detr] thresh is NULL\n", "Detr] nms_class is NULL\n"})
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, line, lines);
 }
 
 TEST_F(Detr, StandsAnyNumbers) {

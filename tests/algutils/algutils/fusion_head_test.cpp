@@ -145,6 +145,18 @@ TEST_F(FusionHead, ScoresByEveryMethod) {
   }
 }
 
+TEST_F(FusionHead, TakesCenternessAsAMapOrCellByCell) {
+  put(1, 33, 0.8f);
+  Tensor paddedMap({2, 1, kHeight, kWidth}, KEPO_MATRIX_32F, Tensor::Steps{{320, 320, 64, 4}}),
+      cells({2, kCells, 1, 1});
+  paddedMap.set({1, 0, 4, 1}, logit(0.25f));
+  cells.set({1, 33, 0, 0}, logit(0.25f));
+  for (const Tensor *const centerness : {&paddedMap, &cells}) {
+    call.centerness = *centerness;
+    expectScores({0.2f});
+  }
+}
+
 TEST_F(FusionHead, FindsEveryCellThatReachesItsThreshold) {
   table.set({2, 0, 1}, 1);  // a token of both classes
   thresh.assign({0.55f, 0.9f});
@@ -245,7 +257,7 @@ TEST_F(FusionHead, RefusesWhatDoesNotFit) {
                      {"KEPO_Matrix_Size(anchor[i], 1) >= cells", [&](Call &c) { c.anchors = fewAnchors; }},
                      {"cellsOf(logits) >= cells", [&](Call &c) { c.logits = {fewCells}; }},
                      {"KEPO_Matrix_Size(logits, 0) >= images", [&](Call &c) { c.otherLogits = oneImage; }},
-                     {"KEPO_Matrix_Size(centerness[i], 2) == height", [&](Call &c) { c.centerness = logits; }},
+                     {"KEPO_Matrix_Size(centerness[i], 0) >= images", [&](Call &c) { c.centerness = oneImage; }},
                  },
                  &Call::result);
   expectRefusals(call, -1,
@@ -256,6 +268,7 @@ TEST_F(FusionHead, RefusesWhatDoesNotFit) {
                      {"data_order = 2 is not supported for data_type 5.\n", [&](Call &c) { c.boxes = byCells; }},
                      {"thresh_size:3 is != 1 or 2\n", [&](Call &c) { c.config.thresh = threeRows; }},
                      {"dot_product ndims is err\n", [&](Call &c) { c.otherLogits = five; }},
+                     {"centerness needs a value for each of 40 cells", [&](Call &c) { c.centerness = fewAnchors; }},
                      {"token_index is no list", [](Call &c) { c.words[0] = nullptr; }},
                      {"token_index is no list", [](Call &c) { c.words[1] = c.words[0]; }},
                      {"class 3 of token_index is unknown", [&](Call &c) { c.words[0] = unknown; }},
@@ -263,6 +276,13 @@ TEST_F(FusionHead, RefusesWhatDoesNotFit) {
                      {"token 5 of class 1 is not among the 5", [&](Call &c) { c.logits.push_back(fewTokens); }},
                  },
                  &Call::result);
+}
+
+TEST_F(FusionHead, AnnouncesItsAccesses) {
+  put(0, 0, 0.5f);
+  const Tensor centerness({2, kCells});
+  call.centerness = centerness;
+  expectAnnouncements({logits, boxes, anchors, centerness, thresh, list, table}, {result}, [&] { return call.run(); });
 }
 
 TEST_F(FusionHead, StandsAnyNumbers) {

@@ -76,6 +76,10 @@ TEST_F(Pillars, RefusesWhatDoesNotFit) {
                  });
 }
 
+TEST_F(Pillars, AnnouncesItsAccesses) {
+  expectAnnouncements({points, features, coords}, {}, [&] { return call.run(); });
+}
+
 TEST_F(Pillars, StandsAnyNumbers) {
   Tensor range({2});
   for (int round = 0; round < 500; ++round) {

@@ -123,6 +123,13 @@ TEST_F(Proposals, RefusesWhatDoesNotFitBeforeItWrites) {
   EXPECT_EQ(fewRows.stored(), Values(35, 0));
 }
 
+TEST_F(Proposals, AnnouncesItsAccesses) {
+  ProposalHandle *proposal = nullptr;
+  ASSERT_EQ(ZQYRA_ALG_Proposal_Create(handle, &proposal, call.param), 0);
+  expectAnnouncements({scores, deltas, infos}, {rois, roiScores}, [&] { return call.process(proposal); });
+  EXPECT_EQ(ZQYRA_ALG_Proposal_Destroy(proposal), 0);
+}
+
 TEST_F(Proposals, StandsAnyNumbers) {
   ProposalHandle *proposal = nullptr;
   ASSERT_EQ(ZQYRA_ALG_Proposal_Create(handle, &proposal, call.param), 0);
@@ -219,6 +226,10 @@ TEST_F(RoiAlign, RefusesWhatDoesNotFit) {
                      {"room for 2 x 5 x 1 x 2", [&](Call &c) { c.dst = small; }},
                  },
                  &Call::dst);
+}
+
+TEST_F(RoiAlign, AnnouncesItsAccesses) {
+  expectAnnouncements({map, rois}, {dst}, [&] { return call.run(); });
 }
 
 TEST_F(RoiAlign, StandsAnyNumbers) {

@@ -1,4 +1,6 @@
 // The best entries of tensors, and the suppression of boxes class by class.
+#include <numeric>
+
 #include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {
@@ -128,6 +130,12 @@ TEST_F(TopN, RefusesWhatDoesNotFit) {
                  &Call::result);
 }
 
+TEST_F(TopN, AnnouncesItsAccesses) {
+  const Tensor first({2, 4}), second({2, 4});
+  call.inputs = {first, second};
+  expectAnnouncements(call.inputs, {result}, [&] { return call.run(); });
+}
+
 struct NmsCall {
   int run() { return ZQYRA_ALG_Utils_Multiclass_Nms(handle, src, dst, index, &param); }
 
@@ -209,6 +217,19 @@ TEST_F(MulticlassNms, ComparesWithAllThatWereKept) {
   EXPECT_EQ(rows.activeRows(), 100);
 }
 
+TEST_F(MulticlassNms, TakesTheBestOfManyAndOfEqualOnesTheFirst) {
+  Tensor many({1, 300, 4}), values({1, 1, 300});
+  scatter(values, 1, 40);
+  Ints best(300);
+  std::iota(best.begin(), best.end(), 0);
+  std::stable_sort(best.begin(), best.end(), [&](int a, int b) { return values.at({0, 0, a}) > values.at({0, 0, b}); });
+  for (const int most : {12, 5, 1, 0}) {
+    best.resize(most);
+    ASSERT_EQ((NmsCall{handle, {many, values}, dst, index, {-1, most, 1, 0, 1, -1, 0, 1}}.run()), 0);
+    EXPECT_EQ(column<int>(index, 0), best);
+  }
+}
+
 TEST_F(MulticlassNms, RefusesWhatDoesNotFitBeforeItWrites) {
   using Call = NmsCall;
   Tensor flat({3, 4}), polygons({2, 3, 8}), four({2, 4, 4}), oneImage({1, 3, 4}), fewRows({4, 6}), narrow({12, 5}),
@@ -232,6 +253,11 @@ TEST_F(MulticlassNms, RefusesWhatDoesNotFitBeforeItWrites) {
                  },
                  &Call::dst);
   EXPECT_EQ(fewRows.stored(), Values(24, 0));
+}
+
+TEST_F(MulticlassNms, AnnouncesItsAccesses) {
+  call.param.output_index = 1;
+  expectAnnouncements({boxes, scores}, {dst, index}, [&] { return call.run(); });
 }
 
 TEST_F(MulticlassNms, StandsAnyNumbers) {

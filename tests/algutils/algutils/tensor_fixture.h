@@ -103,6 +103,35 @@ struct TensorFixture : testing::Test {
     EXPECT_EQ(blocksTaken(), blocks);
   }
 
+  // The call fetches what a device wrote into its inputs. Whichever call of the chip's services fails on the way, for
+  // them or for the memory of the results, it answers -1 and no result has a row.
+  template <class Call>
+  static void expectAnnouncements(const std::vector<kepo_matrix_t> &inputs, const std::vector<kepo_matrix_t> &results,
+                                  const Call &call) {
+    ASSERT_EQ(call(), 0);
+    for (uint32_t good = 0, failed = 1; failed != 0; ++good) {
+      SCOPED_TRACE(good);
+      for (const kepo_matrix_t input : inputs) ASSERT_EQ(KEPO_Matrix_Write_HW(input), 0);
+      for (const kepo_matrix_t result : results) dropMemory(result);
+      nvt_host::reset();
+      nvt_host::failCalls(nullptr, good, UINT32_MAX);
+      const int status = call();
+      failed = nvt_host::failedCalls();
+      nvt_host::reset();
+      EXPECT_EQ(status, failed ? -1 : 0);
+      for (const kepo_matrix_t result : results) EXPECT_EQ(yra::activeRange(result, 0).length == 0, failed != 0);
+    }
+    for (const kepo_matrix_t input : inputs) ASSERT_EQ(KEPO_Matrix_Read(input), 0);
+    EXPECT_EQ(nvt_host::calls("hd_common_mem_flush_cache"), 0u);
+  }
+  // A matrix that was made anew in another size takes its memory at the next access.
+  static void dropMemory(kepo_matrix_t matrix) {
+    const Ints sizes(KEPO_Matrix_Sizes(matrix), KEPO_Matrix_Sizes(matrix) + KEPO_Matrix_Ndims(matrix));
+    const uint32_t type = KEPO_Matrix_Type(matrix);
+    ASSERT_EQ(KEPO_Matrix_ReCreate(matrix, 1, 1, 0, type, nullptr, nullptr), 0);
+    ASSERT_EQ(KEPO_Matrix_ReCreate2(matrix, sizes.size(), sizes.data(), nullptr, type, nullptr, nullptr), 0);
+  }
+
   DataTypes dataTypes;
   AlgLogCapture log;
   AlgUtilsUnitContext context;

@@ -66,6 +66,7 @@ bool yra::ResultRows::open(int64_t rowSize, int64_t scoreOffset, int rowsOfGroup
   KEPO_Matrix_SetActiveRange(result_, 0, 0, KEPO_Matrix_Rows(result_));
   KEPO_Matrix_Discard(result_);
   data_ = writeView<uint8_t>(result_).data();
+  if (!data_) clearRows(result_);
   step_ = step;
   scoreOffset_ = scoreOffset;
   rowsOfGroup_ = rowsOfGroup;

@@ -205,6 +205,17 @@ MatrixView<T> writeFirstRows(kepo_matrix_t result, int64_t rows) {
   return view;
 }
 
+// The same for a result and a second one, which may be null, with a value for each of its rows: both or neither.
+template <class T, class U>
+bool writeFirstRows(kepo_matrix_t result, kepo_matrix_t second, int64_t rows, MatrixView<T> &resultView,
+                    MatrixView<U> &secondView) {
+  resultView = writeFirstRows<T>(result, rows);
+  if (!resultView) return false;
+  if (!second || (secondView = writeFirstRows<U>(second, rows))) return true;
+  clearRows(result);
+  return false;
+}
+
 // A valid matrix of this type, whose steps are whole elements.
 bool isTensorOf(kepo_matrix_t matrix, uint32_t type);
 

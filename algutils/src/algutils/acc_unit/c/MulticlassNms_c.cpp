@@ -110,10 +110,9 @@ Entry *Selection::selectOfImage(int image, Entry *to) const {
 
 // The index matrix may be null.
 int writeRows(const Selection &selection, const Entry *entries, int64_t count, kepo_matrix_t dst, kepo_matrix_t index) {
-  const auto indices = index ? yra::writeFirstRows<int32_t>(index, count) : yra::MatrixView<int32_t>();
-  if (index && !indices) return -1;
-  const auto rows = yra::writeFirstRows<float>(dst, count);
-  if (!rows) return -1;
+  yra::MatrixView<float> rows;
+  yra::MatrixView<int32_t> indices;
+  if (!yra::writeFirstRows(dst, index, count, rows, indices)) return -1;
   for (int64_t r = 0; r < count; ++r) {
     const Entry &entry = entries[r];
     const auto [x1, y1, x2, y2] = selection.corners(entry);

@@ -120,10 +120,8 @@ int writeRegions(yra::Where where, const Region *regions, int64_t count, kepo_ma
     ALG_LOG_ERR_AT(where, "the results need %lld rows of floats, five for a region\n", static_cast<long long>(count));
     return -1;
   }
-  const auto scores = top_score ? yra::writeFirstRows<float>(top_score, count) : yra::MatrixView<float>();
-  if (top_score && !scores) return -1;
-  const auto rois = yra::writeFirstRows<float>(top_roi, count);
-  if (!rois) return -1;
+  yra::MatrixView<float> rois, scores;
+  if (!yra::writeFirstRows(top_roi, top_score, count, rois, scores)) return -1;
   for (int64_t r = 0; r < count; ++r) {
     const auto &[box, score] = regions[r].proposal;
     const float values[] = {static_cast<float>(regions[r].image), box.x1, box.y1, box.x2, box.y2};

@@ -146,8 +146,9 @@ bool areRegionsOf(yra::Where where, const Input &rois, int count, int images) {
 
 // In a matrix of the patches' shape by its steps; in any other one after the other. Null data: there is no room.
 Patches openPatches(yra::Where where, kepo_matrix_t dst, int count, int channels, const Param &param) {
-  const auto view =
-      count <= KEPO_Matrix_Size(dst, 0) ? yra::writeFirstRows<float>(dst, count) : yra::MatrixView<float>();
+  const bool hasRows = count <= KEPO_Matrix_Size(dst, 0);
+  const auto view = hasRows ? yra::writeFirstRows<float>(dst, count) : yra::MatrixView<float>();
+  if (hasRows && !view) return {};
   if (view && view.ndims() == 4 && view.size(1) == channels && view.size(2) == param.pooled_h &&
       view.size(3) == param.pooled_w) {
     return {view.data(), floatStep(view, 0), floatStep(view, 1), floatStep(view, 2), floatStep(view, 3)};

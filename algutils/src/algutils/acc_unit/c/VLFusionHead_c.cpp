@@ -33,12 +33,28 @@ struct Layer {
   int width() const { return boxes.size(3); }
   int cells() const { return boxes.size(2) * width(); }
   int marksPerToken() const { return (cells() + kCellsPerMark - 1) / kCellsPerMark; }
+  // Else the cells of each image follow one another.
+  bool centernessIsAMap() const { return centerness.size(2) == boxes.size(2) && centerness.size(3) == width(); }
+  const float *centernessOf(int image, int cell) const {
+    if (!centerness) return nullptr;
+    return centernessIsAMap() ? centerness.at(image, 0, cell / width(), cell % width()) : centerness.at(image) + cell;
+  }
+  bool openCenterness(yra::Where where, kepo_matrix_t matrix);
 
   TokenLogits logits;
   yra::MatrixView<const float> boxes, anchors, centerness;  // the last may be missing
 };
 
-// The best classes and cells of one layer and image. A better one takes the place of the first of the worst.
+bool Layer::openCenterness(yra::Where where, kepo_matrix_t matrix) {
+  centerness = yra::readView<float>(matrix);
+  if (!centerness) return false;
+  if (centernessIsAMap() || yra::elementsInARow(centerness, 1) >= cells()) return true;
+  ALG_LOG_ERR_AT(where, "centerness needs a value for each of %d cells\n", cells());
+  return false;
+}
+
+// The best classes and cells of one layer and image. A better one takes the place of the first of the worst, as with
+// BestPlaces; but these lists have a thousand places and change too often to be searched each time.
 class BestCells {
  public:
   struct Entry {
@@ -158,9 +174,7 @@ void Decoder::offerClass(const Layer &layer, int image, int listed, BestCells &b
     for (int i = 0; i < scored.first.length; ++i) marked |= marks[scored.first[i]];
     for (; marked != 0; marked &= marked - 1) {
       const int cell = run * kCellsPerMark + __builtin_ctz(marked);
-      const float *const centerness =
-          layer.centerness ? layer.centerness.at(image, 0, cell / layer.width(), cell % layer.width()) : nullptr;
-      const float score = scores_.score(scored, layer.logits.cell(image, cell), centerness);
+      const float score = scores_.score(scored, layer.logits.cell(image, cell), layer.centernessOf(image, cell));
       if (score >= 0) best.offer(score, scored.index, cell);
     }
   }
@@ -227,8 +241,7 @@ int AlgUtilsACCUnit::VL_Fusion_Head(zqyra_alg_utils_vl_fusion_head_config_tag *c
     Layer &layer = layers[i];
     layer.boxes = yra::readView<float>(box_regression[i]);
     layer.anchors = yra::readView<float>(anchor[i]);
-    if (centerness) layer.centerness = yra::readView<float>(centerness[i]);
-    if (!layer.boxes || !layer.anchors || (centerness && !layer.centerness)) return -1;
+    if (!layer.boxes || !layer.anchors || (centerness && !layer.openCenterness(YRA_HERE, centerness[i]))) return -1;
     if (!layer.logits.open(YRA_HERE, (alt_logits ? alt_logits : dot_product_logits)[i])) return -1;
     tokens = std::min(tokens, layer.logits.tokens());
   }
