@@ -9,8 +9,8 @@
 // Entries without a suffix check their pictures first. Those with the suffix _c take pictures as they are, leave the
 // checks to the caller, and take a null record as one of zeros. All run the portable code, whatever "platform" is.
 //
-// Any threads may work at once on different destinations. Work memory stays with the thread that needed it, so that
-// frames allocate nothing once it is warm.
+// Any threads may work at once on different destinations. Work memory, the pictures between two steps included, stays
+// with the thread that needed it until the thread ends, so that frames allocate nothing once it is warm.
 //
 // Pictures come from the initialisers below: here a uv_stride of 0 does not mean that it follows from the stride.
 // Rectangles run parallel to pictures; a null array means none, and a rectangle replaces a picture's own start and

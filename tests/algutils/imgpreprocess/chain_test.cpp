@@ -109,7 +109,11 @@ TEST(ResizeAndConvert, StopsAtWhatFails) {
   EXPECT_EQ(run(ZQYRA_ImageResizeAndConvert, i444.pic), -3);
   EXPECT_EQ(run(ZQYRA_ImageConvertAndResize_c, i444.pic), -3);
   EXPECT_EQ(run(ZQYRA_ImageConvertAndResize_c, onlyPhysical(rgb.pic)), -2);
-  zqyra_pic_tag dst = rgb.pic;
+  zqyra_pic_tag dst = rgb.pic, unknown = rgb.pic;
+  unknown.image_info.color_space = 4;
+  const Param convertFirst{128, 0, 1, 0, 0, 0, {}};
+  EXPECT_EQ(ZQYRA_ImageResizeAndConvertExt(&src.pic, nullptr, &unknown, nullptr, 1, &convertFirst, nullptr), -3);
+  EXPECT_NE(log.take().find("Not support color 12 -> 4.\n"), std::string::npos);
   EXPECT_EQ(ZQYRA_ImageResizeAndConvertExt(&src.pic, nullptr, &dst, nullptr, 1, nullptr, nullptr), -2);
   EXPECT_EQ(ZQYRA_ImageResizeAndConvert(&src.pic, &dst, 0, nullptr), -2);
   EXPECT_EQ(ZQYRA_ImageResizeAndConvertExt_c(&src.pic, nullptr, &dst, nullptr, 0, &param, nullptr), -1);
@@ -197,6 +201,7 @@ TEST(Normalize, Refusals) {
       {src.pic, dst.pic, kMeans, 0, 3, -1},   {src.pic, dst.pic, nullptr, 1, 0, -2},
       {src.pic, other.pic, kMeans, 0, 0, -3}, {yuv.pic, yuvDst.pic, kMeans, 0, 0, -1},
       {src.pic, bytes.pic, kMeans, 0, 0, -5}, {onlyPhysical(src.pic), dst.pic, kMeans, 0, 0, -2},
+      {yuv.pic, yuv.pic, kMeans, 0, 0, -1},
   };
   for (auto row : rows) {
     EXPECT_EQ(ZQYRA_SubmeanNormalize(&row.src, &row.dst, 1, row.means, row.meanMode, row.normMode, nullptr),
@@ -256,8 +261,8 @@ TEST(PictureInput, Refusals) {
   const Input dst(RGB24P, 8, 6), tiny(RGB24P, 2, 2), wide(RGBA, 8, 6);
   const auto all = [&] { return bytes.bytes() + dst.bytes() + tiny.bytes() + wide.bytes(); };
   const std::string before = all();
-  const zqyra_rect_tag outside{{0, 0}, {20, 11}};
-  const Param bt709{128, 3, 0, 0, 0, 0, {}};
+  const zqyra_rect_tag outside{{0, 0}, {20, 11}}, belowAPair{{2, 2}, {2, 9}};
+  const Param bt709{128, 3, 0, 0, 0, 0, {}}, convertFirst{128, 0, 1, 0, 0, 0, {}};
   const struct {
     zqyra_pic_tag dst;
     int result;
@@ -271,6 +276,7 @@ TEST(PictureInput, Refusals) {
       {onlyPhysical(dst.pic), -2, "without CPU address"},
       {dst.pic, -2, "Null error", nullptr, nullptr, 3},
       {tiny.pic, -1, "ERROR: ImageResize\n"},
+      {dst.pic, -2, "ERROR: ImageConvert\n", &belowAPair, &convertFirst},  // an empty picture has one plane only
       {dst.pic, -1, "ERROR: ImageConvert\n", nullptr, &bt709},
       {wide.pic, -1, "ERROR: SubmeanNormalize\n"},
   };
@@ -317,6 +323,39 @@ TEST(PictureWorkMemory, IsTakenOnceAndBeforeTheFirstWrite) {
       EXPECT_EQ(withoutMemory(), 0);
     }).join();
   }
+  ZQYRA_ALG_Log_SetModuleLevel("vorpane", level);
+}
+
+// Its destructor runs after those of all that the thread makes later.
+struct AtThreadEnd {
+  ~AtThreadEnd() { call(); }
+  std::function<void()> call;
+};
+
+TEST(PictureWorkMemory, IsTheThreadsOwnAndGoesWithIt) {
+  const uint32_t level = ZQYRA_ALG_Log_SetModuleLevel("vorpane", 0);
+  const GuardedPicture src(NV12, 40, 18);
+  const auto useAndEnd = [&](int width) {
+    GuardedPicture expected(RGB24, width, 14);
+    const auto check = [&src, width](const std::string &bytes) {
+      GuardedPicture dst(RGB24, width, 14);
+      EXPECT_EQ(ZQYRA_ImageResizeAndConvert(&src.pic, &dst.pic, 1, nullptr), 0);
+      EXPECT_EQ(dst.bytes(), bytes);
+    };
+    thread_local AtThreadEnd last;
+    stepByStep(src, nullptr, expected, nullptr, width, 14, {});
+    for (int i = 0; i < 20; ++i) check(expected.bytes());
+    last.call = [&src, width, check, bytes = expected.bytes()] {
+      GuardedPicture dst(RGB24, width, 14);
+      {
+        const NoMemory none;
+        EXPECT_EQ(ZQYRA_ImageResizeAndConvert(&src.pic, &dst.pic, 1, nullptr), -1);
+      }
+      check(bytes);
+    };
+  };
+  std::thread threads[] = {std::thread(useAndEnd, 14), std::thread(useAndEnd, 26), std::thread(useAndEnd, 52)};
+  for (std::thread &thread : threads) thread.join();
   ZQYRA_ALG_Log_SetModuleLevel("vorpane", level);
 }
 

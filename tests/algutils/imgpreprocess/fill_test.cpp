@@ -110,6 +110,16 @@ TEST_F(Fill, RefusalsPaintNothing) {
   EXPECT_EQ(ZQYRA_ImageFill(nullptr, &good, kRed, 0, 1, nullptr), -2);
 }
 
+TEST(FillWithoutTheCore, HasNoCanvasForTheReverse) {
+  AlgLogCapture log;
+  GuardedPicture picture(NV12, 8, 6);
+  const std::string before = picture.bytes();
+  const zqyra_image_region_tag regions = regionsOf({{{0, 0}, {3, 3}}});
+  EXPECT_EQ(ZQYRA_ImageFill(&picture.pic, &regions, kRed, 1, 1, nullptr), -1);
+  EXPECT_NE(log.take().find("ImageCreateEmpty failed\n"), std::string::npos);
+  EXPECT_EQ(picture.bytes(), before);
+}
+
 TEST(PictureVersion, IsFilledInOrLoggedOnce) {
   zqyra_image_version_tag version;
   ASSERT_EQ(ZQYRA_ImagePreProcGetVersion(&version), 0);

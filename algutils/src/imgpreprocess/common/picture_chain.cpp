@@ -70,7 +70,9 @@ class Chain {
 
  private:
   bool lay(zqyra_pic_tag &pic, Size size, uint32_t space, void *given, WorkArray<uint8_t> &own) const {
-    const uint32_t bytes = Image_CalSize(space, size.width, size.height);
+    // A picture without samples needs an address only: the step that gets it tells what is wrong.
+    const bool hasSamples = yra::isKnownPicture(space) && size.width != 0 && size.height != 0;
+    const uint32_t bytes = hasSamples ? Image_CalSize(space, size.width, size.height) : 1;
     void *const memory = bytes == 0 ? nullptr : given ? given : own.get(bytes);
     if (!memory) {
       PICTURE_LOG_ERR(setup_.caller, "no work memory for [%dx%d] with color space: %d\n", size.width, size.height,

@@ -37,6 +37,10 @@ Values scalesOf(const float *values, uint32_t mode, float by255) {
   return mode == kOneScale ? all(values[0]) : Values{values[0], values[1], values[2]};
 }
 
+bool canBeNormalized(uint32_t space) {
+  return space == ZQYRA_COLORSPACE_GRAY || yra::isPackedRgb(space) || yra::isPlanarRgb(space);
+}
+
 template <class Element>
 void normalizePicture(const zqyra_pic_tag &src, const zqyra_pic_tag &dst, Values means, Values scales) {
   const zqyra_image_info_tag &info = src.image_info;
@@ -70,7 +74,7 @@ int normalize(const Caller &caller, const zqyra_pic_tag *src, const zqyra_pic_ta
       PICTURE_LOG_ERR(caller, "Not same color space. src:%d dst:%d\n", space, dst[i].image_info.color_space);
       return -3;
     }
-    if (space != ZQYRA_COLORSPACE_GRAY && !yra::isPackedRgb(space) && !yra::isPlanarRgb(space)) {
+    if (!canBeNormalized(space)) {
       PICTURE_LOG_ERR(caller, "Not support color space:%d\n", space);
       return -1;
     }
@@ -136,7 +140,8 @@ int ZQYRA_SubmeanNormalize(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t
   ALG_CHECK_STATUS(yra::checkNormalizeValues(caller, mean_value, mean_mode, nullptr, norm_mode));
   if (num > 0) ALG_CHECK_STATUS(yra::checkLists(caller, src, dst, num));
   for (int32_t i = 0; i < num; ++i) {
-    if (src[i].image_info.color_space != dst[i].image_info.color_space) break;  // refused in its turn
+    const uint32_t space = src[i].image_info.color_space;
+    if (space != dst[i].image_info.color_space || !canBeNormalized(space)) break;  // refused in its turn
     ALG_CHECK_STATUS(yra::checkRowHolds(caller, src[i], src[i].image_info.width, 1));
     ALG_CHECK_STATUS(yra::checkRowHolds(caller, dst[i], src[i].image_info.width, sizeof(float)));
   }

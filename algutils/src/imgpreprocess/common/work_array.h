@@ -4,53 +4,52 @@
 //   uint32_t *const row = sums.get(width);
 //   if (!row) return -1;
 //
-// It lives as long as its thread, so it is not taken from the accounted heap, which would report it as a leak.
+// Only for thread_local objects: the memory goes back when the thread ends, and until then the system keeps the library
+// loaded. The application's threads outlive the core, so it is not taken from the accounted heap, which would report it
+// as a leak.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
-#include <memory>
-#include <new>
 #include <type_traits>
 
 namespace yra {
+
+// It has no destructor, so that it still works for calls from the destructors of a thread's or the program's last
+// objects.
+class WorkMemory {
+ public:
+  // Begins on a line of the cache. Null when the heap is exhausted. What it held is lost when it grows.
+  void *get(size_t bytes) {
+    if (bytes > size_) grow(bytes);
+    return data_;
+  }
+
+  // What get has answered last.
+  void *data() const { return data_; }
+
+ private:
+  void grow(size_t bytes);
+  void release();
+
+  void *block_ = nullptr;
+  void *data_ = nullptr;
+  size_t size_ = 0;
+  bool releasedAtThreadEnd_ = false;
+};
 
 template <class T>
 class WorkArray {
   static_assert(std::is_trivial_v<T>);
 
  public:
-  // Null when the heap is exhausted. What the array held is lost when it grows.
   T *get(size_t count) {
-    if (count > size_) grow(count);
-    return data_;
+    return count <= SIZE_MAX / sizeof(T) ? static_cast<T *>(memory_.get(count * sizeof(T))) : nullptr;
   }
-
-  // What get has answered last.
-  T *data() const { return data_; }
+  T *data() const { return static_cast<T *>(memory_.data()); }
 
  private:
-  static constexpr size_t kCacheLine = 64;
-
-  struct Free {
-    void operator()(void *memory) const { ::operator delete(memory); }
-  };
-
-  void grow(size_t count) {
-    *this = {};
-    if (count > PTRDIFF_MAX / 2 / sizeof(T)) return;
-    size_t space = count * sizeof(T) + kCacheLine;
-    memory_.reset(::operator new(space, std::nothrow));
-    if (!memory_) return;
-    void *begin = memset(memory_.get(), 0, space);
-    data_ = static_cast<T *>(std::align(kCacheLine, count * sizeof(T), begin, space));
-    size_ = count;
-  }
-
-  std::unique_ptr<void, Free> memory_;
-  T *data_ = nullptr;
-  size_t size_ = 0;
+  WorkMemory memory_;
 };
 
 }  // namespace yra
