@@ -31,6 +31,18 @@ To bitCast(From from) {
   return to;
 }
 
+// Steps are in bytes, so an element may stand at any address.
+template <class T>
+T load(const uint8_t *address) {
+  T value;
+  memcpy(&value, address, sizeof value);
+  return value;
+}
+template <class T>
+void store(uint8_t *address, T value) {
+  memcpy(address, &value, sizeof value);
+}
+
 // condition ? yes : no. Where one such choice follows another, GCC makes a branch of each and vectorises every path
 // through them, which costs more than twice as much. It leaves masks as they are.
 template <class Float>

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "platform/novatek/kepo_grv_platform_config.h"
 #include "algutils/include/kepo_types.h"
+#include "platform/novatek/kepo_grv_platform_config.h"
 
 struct zqyra_alg_utils_create_param_tag {
   const kepo_grv_platform_config_t *platform_config;  // copied

@@ -4,16 +4,12 @@
 #include <limits>
 
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/include/numbers.h"
 #include "algutils/src/kepo/matrix_files.h"
 
 namespace {
 
-template <class T>
-T load(const uint8_t *from) {
-  T value;
-  memcpy(&value, from, sizeof value);
-  return value;
-}
+using yra::load;
 
 // Relative to the smaller number, when that is above 1. A number and NaN could not be further apart.
 template <class Float>

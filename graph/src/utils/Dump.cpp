@@ -13,6 +13,7 @@
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/include/numbers.h"
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/utils/Datatype.h"
 #include "graph/src/utils/File.h"
@@ -23,12 +24,7 @@ namespace {
 
 constexpr int kDims = KEPO_MATRIX_MAX_DIMS;
 
-template <class T>
-T load(const uint8_t *at) {
-  T value;
-  memcpy(&value, at, sizeof value);
-  return value;
-}
+using yra::load;
 
 template <class T>
 void printFixed(FILE *file, const uint8_t *at, double unit) {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <tuple>
 
 #include "algutils/include/kepo_types.h"
@@ -27,18 +26,6 @@ bool visitElement(uint32_t type, const Visit &visit) {
   }
   if constexpr (kLast > 0) return visitElement<kLast - 1>(type, visit);
   return false;
-}
-
-// Steps are in bytes, so an element may stand at any address.
-template <class T>
-T load(const uint8_t *address) {
-  T value;
-  memcpy(&value, address, sizeof value);
-  return value;
-}
-template <class T>
-void store(uint8_t *address, T value) {
-  memcpy(address, &value, sizeof value);
 }
 
 }  // namespace yra
