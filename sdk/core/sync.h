@@ -29,7 +29,9 @@ class Mutex {
   pthread_mutex_t *native() { return &m_; }
 
  private:
-  pthread_mutex_t m_ = PTHREAD_MUTEX_INITIALIZER;
+  // These locks are held for less time than a sleep takes, so a thread that finds one taken first tries a few times
+  // more.
+  pthread_mutex_t m_ = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
 };
 
 class Deadline {
