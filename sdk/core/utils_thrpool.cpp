@@ -125,14 +125,20 @@ PoolJob *reserve(Pool *pool, const uint32_t *cpus, uint32_t n) {
   return chain;
 }
 
+// One worker at a time is on its way; it wakes the next one when it leaves jobs behind. A wake-up for every short job
+// would cost a system call each, and the workers would only queue at the lock.
+void wakeWorker(PoolLane &lane) {
+  if (lane.asleep == 0 || lane.waking) return;
+  lane.waking = true;
+  lane.work.notifyOne();
+}
+
 void enqueue(Pool *pool, PoolJob *job, uint32_t cpu) {
   PoolLane &lane = laneFor(pool, cpu);
   lane.queue.push(job);
   countPut(lane.fullQ);
   ++pool->pending;
-  if (lane.asleep == 0) return;
-  --lane.asleep;
-  lane.work.notifyOne();
+  wakeWorker(lane);
 }
 
 // The pool is the one in which the record is at home.
@@ -154,6 +160,7 @@ PoolJob *begin(PoolWorker *self, PoolLane *lane, StampClock &clock, uint64_t now
   while (!pool->closing) {
     if (PoolJob *const job = lane->queue.pop()) {
       countGet(lane->fullQ);
+      if (lane->fullQ.count > 0) wakeWorker(*lane);
       self->job = job;
       self->startMs = nowMs;
       ++pool->busy;
@@ -161,7 +168,10 @@ PoolJob *begin(PoolWorker *self, PoolLane *lane, StampClock &clock, uint64_t now
     }
     ++lane->fullQ.stat.empty;
     ++lane->asleep;
-    if (lane->work.sleep(pool->lock, yra::Deadline::after(yra::kForever)) != 0) break;
+    const int status = lane->work.sleep(pool->lock, yra::Deadline::after(yra::kForever));
+    --lane->asleep;
+    lane->waking = false;
+    if (status != 0) break;
     nowMs = clock.nowMs();
   }
   return nullptr;

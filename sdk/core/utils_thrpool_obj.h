@@ -53,7 +53,8 @@ struct PoolLane {
   PoolJob *freeJobs = nullptr;
   uint32_t wanted = 0;  // scratch of shortLane()
   uint32_t workers = 0;
-  uint32_t asleep = 0;  // workers that nobody has woken yet
+  uint32_t asleep = 0;  // of these, the ones that wait for work
+  bool waking = false;  // one of them has been woken and has not looked at the queue yet
   Condition work;
   QueueFigures fullQ;   // of the queue; records of other lanes may take it beyond its length
   QueueFigures emptyQ;  // of the free records
@@ -75,22 +76,21 @@ struct zqyra_utils_thrpool_s : yra::ModuleObject {
   uint32_t workerCount = 0;
   bool priorityQueues = false;
 
-  // Guards all below.
+  // Guards all below. What every job changes comes first, so that it travels between the cores with the lock.
   yra::Mutex lock;
-  yra::PoolLane lanes[1 + yra::kMaxPoolCpus];  // the first one is for any CPU
-  yra::HeapArray<yra::PoolJob> jobs;
-  yra::HeapArray<yra::PoolWorker> workers;
-  uint32_t created = 0;  // workers that have a thread
-  uint32_t started = 0;  // of these, the ones in their loop
+  // Why the record must stay: its owner, every job record that is not at home, and every thread that waits.
+  uint32_t holders = 1;
   uint32_t busy = 0;
   uint32_t pending = 0;      // jobs queued or running
   bool wantRecords = false;  // somebody waits for one
   bool growing = false;      // workers are being made
   bool closing = false;
+  yra::PoolLane lanes[1 + yra::kMaxPoolCpus];  // the first one is for any CPU
+  yra::HeapArray<yra::PoolJob> jobs;
+  yra::HeapArray<yra::PoolWorker> workers;
+  uint32_t created = 0;  // workers that have a thread
+  uint32_t started = 0;  // of these, the ones in their loop
   yra::Condition freed, idle, changed;
-
-  // Why the record must stay: its owner, every job record that is not at home, and every thread that waits.
-  uint32_t holders = 1;
 };
 
 namespace yra {

@@ -129,6 +129,19 @@ TEST_F(ThrPool, WaitReturnsWhenAllJobsHaveEnded) {
   EXPECT_EQ(ZQYRA_SDK_Utils_ThrPool_GetBusyNum(pool.handle), 0u);
 }
 
+TEST_F(ThrPool, ABurstOfJobsReachesEverySleepingWorker) {
+  Pool pool(6, 6);
+  for (int round = 0; round < 50; ++round) {
+    Gate gate;
+    for (int i = 0; i < 6; ++i) ASSERT_EQ(pool.add(Gate::pass, &gate), 0);
+    for (int waited = 0; gate.inside < 6 && waited < 10000; ++waited) yra::sleepUnlessStopped(1);
+    const int sideBySide = gate.inside;
+    gate.open = true;
+    ASSERT_EQ(ZQYRA_SDK_Utils_ThrPool_Wait(pool.handle), 0);
+    ASSERT_EQ(sideBySide, 6);
+  }
+}
+
 TEST_F(ThrPool, TakesTheHighestPriorityFirst) {
   struct Noted {
     std::vector<uint64_t> *order;
