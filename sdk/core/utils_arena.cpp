@@ -100,6 +100,14 @@ void freeBlocks(const zqyra_utils_arena_s &arena, const BlockList &list) {
   list.each([&](Block *block) { ZQYRA_SDK_Utils_Mem_FreeCpu(arena.memory, block); });
 }
 
+void destroy(zqyra_utils_arena_s *arena) {
+  for (const BlockList *list : {&arena->pages, &arena->fullPages, &arena->spareBlocks, &arena->blocks}) {
+    freeBlocks(*arena, *list);
+  }
+  const yra::CpuMemory ownMemory = std::move(arena->ownMemory);  // outlives the arena, which lies in it
+  yra::memoryDelete(arena->memory, arena);
+}
+
 void *allocSmall(zqyra_utils_arena_s &arena, uint32_t size) {
   const uint32_t rounded = (size + 7) & ~7u;
   std::unique_lock<yra::Mutex> guard(arena.lock);
@@ -249,12 +257,12 @@ int ZQYRA_SDK_Utils_Arena_Create(zqyra_utils_arena_s **out, const zqyra_utils_ar
   yra::copyName(arena->name, prm->name);
   arena->memory = memory;
   arena->ownMemory = std::move(ownMemory);
-  module.add(arena);
   if (!addInitialPage(*arena, prm->initialSize)) {
-    ZQYRA_SDK_Utils_Arena_Destroy(arena);
+    destroy(arena);
     LOG_ERR("out of mem\n");
     return -1;
   }
+  module.add(arena);  // from here on the tables read it
   *out = arena;
   return 0;
 }
@@ -262,11 +270,7 @@ int ZQYRA_SDK_Utils_Arena_Create(zqyra_utils_arena_s **out, const zqyra_utils_ar
 int ZQYRA_SDK_Utils_Arena_Destroy(zqyra_utils_arena_s *arena) {
   if (!arena) return 0;
   module.remove(arena);
-  for (const BlockList *list : {&arena->pages, &arena->fullPages, &arena->spareBlocks, &arena->blocks}) {
-    freeBlocks(*arena, *list);
-  }
-  const yra::CpuMemory ownMemory = std::move(arena->ownMemory);  // outlives the arena, which lies in it
-  yra::memoryDelete(arena->memory, arena);
+  destroy(arena);
   return 0;
 }
 
