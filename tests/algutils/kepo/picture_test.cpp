@@ -177,6 +177,20 @@ TEST_F(Pictures, OneMatrixHoldsPlanesSideBySide) {
   EXPECT_EQ(memcmp(KEPO_Matrix_Ptr2_HW(matrix_, nullptr), planes, 16), 0);
 }
 
+// With padded rows, the last row of V lies behind the matrix's last column.
+TEST_F(Pictures, OneMatrixHoldsAllChromaOfPaddedRows) {
+  char frames[2][25] = {"abcd....efgh....uu..vv..", "ABCD....EFGH....UU..VV.."};
+  for (char *const frame : frames) {
+    zqyra_pic_tag picture{};
+    picture.image_info = {4, 2, 8, 0, 0, 0, 0, 0, 0, 0};
+    picture.buffer_addr1 = {frame, frame + 16, frame + 20};
+    ASSERT_EQ(KEPO_Matrix_SmartCreate_FromZqyraPicImg(&matrix_, &picture, kKeep | KEPO_BUFFER_F_SIM), 0);
+    ASSERT_EQ(KEPO_Matrix_Write(matrix_), 0);
+    ASSERT_EQ(KEPO_Matrix_Read_HW(matrix_), 0);
+    EXPECT_EQ(memcmp(KEPO_Matrix_Ptr2_HW(matrix_, nullptr), frame, 22), 0);
+  }
+}
+
 TEST_F(Pictures, AStreamMayChangeItsFormat) {
   TestPicture nv12(kPictureForms[7], 12), next(kPictureForms[7], 12), i420(kPictureForms[0], 0);
   int mark = 0;

@@ -1,6 +1,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/kepo/kepo_image_helper/picture_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
+#include "algutils/src/kepo/plane_places.h"
 
 namespace {
 
@@ -77,7 +78,15 @@ int create(Where where, kepo_matrix_t *matrix, const MatrixLayout &layout, const
   void *const ptr = picture.buffer_addr1.addr1, *const ptr_HW = picture.buffer_addr2.addr1;
   ALG_CHECK_STATUS(yra::checkFlag(where, flag));
   ALG_CHECK_STATUS(yra::checkAddresses(where, ptr, ptr_HW, flag));
-  return yra::createMatrix(where, matrix, layout, ptr, ptr_HW, flag);
+  ALG_CHECK_STATUS(yra::createMatrix(where, matrix, layout, ptr, ptr_HW, flag));
+  yra::coverStackedChroma(yra::planeLayout(picture.image_info.color_space), **matrix);
+  return 0;
+}
+
+int reCreate(SyncMatrix &matrix, const MatrixLayout &layout, const zqyra_pic_tag &picture) {
+  ALG_CHECK_STATUS(matrix.re_create(layout, picture.buffer_addr1.addr1, picture.buffer_addr2.addr1));
+  yra::coverStackedChroma(yra::planeLayout(picture.image_info.color_space), matrix);
+  return 0;
 }
 
 }  // namespace
@@ -105,7 +114,7 @@ int KEPO_Matrix_ReCreate_FromZqyraPicImg(kepo_matrix_t matrix, const zqyra_pic_t
   }
   MatrixLayout layout;
   ALG_CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
-  return matrix->re_create(layout, yra_img->buffer_addr1.addr1, yra_img->buffer_addr2.addr1);
+  return reCreate(*matrix, layout, *yra_img);
 }
 
 int KEPO_Matrix_SmartCreate_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_pic_tag *yra_img, uint32_t flag) {
@@ -117,7 +126,7 @@ int KEPO_Matrix_SmartCreate_FromZqyraPicImg(kepo_matrix_t *matrix, const zqyra_p
   MatrixLayout layout;
   ALG_CHECK_STATUS(readLayout(YRA_HERE, *yra_img, layout));
   void *const ptr = yra_img->buffer_addr1.addr1, *const ptr_HW = yra_img->buffer_addr2.addr1;
-  if ((*matrix)->buffer().can_take(ptr, ptr_HW)) return (*matrix)->re_create(layout, ptr, ptr_HW);
+  if ((*matrix)->buffer().can_take(ptr, ptr_HW)) return reCreate(**matrix, layout, *yra_img);
 
   kepo_matrix_t other = nullptr;
   ALG_CHECK_STATUS(create(YRA_HERE, &other, layout, *yra_img, flag));
