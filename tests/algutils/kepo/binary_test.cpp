@@ -142,7 +142,7 @@ TEST_F(BinaryFiles, ComparisonGivesTheLargestDifference) {
 TEST_F(BinaryFiles, DamagedFilesAndNames) {
   make<uint16_t>({2, 3}, KEPO_MATRIX_16U, {1, 2, 3, 4, 5, 6}, {8, 2});
   const uint16_t fresh[] = {11, 12, 13, 14, 15, 16, 17};
-  const std::string tooLong = std::string(1000, '/') + path("long") + std::string(20, 'x');
+  const std::string tooLong = folder_ + std::string(1000, '/') + std::string(20, 'x');
   const std::string raw = path("raw"), missing = path("missing/raw"), none = path("none");
 
   write("raw", fresh, 9);  // four and a half elements
