@@ -1,15 +1,14 @@
 // A camera picture made into a network's input, beside the same work in OpenCV, on one thread: 1920 x 1080 in NV12
 // becomes 640 x 640 floats for each of red, green and blue; it keeps its shape on grey and is normalised.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
-#include <functional>
 #include <opencv2/imgproc.hpp>
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "bench/beside_opencv.h"
 #include "platform/novatek/startup.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/utils_mem.h"
@@ -39,21 +38,6 @@ void makeInputWithOpenCv(const yra::ImageView &image, float *input) {
     whole.rowRange(top + height, kSide).setTo(grey);
     planes[c].convertTo(place, CV_32F, kScales[c], -kMeans[c] * kScales[c]);
   }
-}
-
-// The two take turns, so that what else the machine does meets both.
-void compare(const char *what, const std::function<void()> &own, const std::function<void()> &openCv) {
-  using Clock = std::chrono::steady_clock;
-  using Milliseconds = std::chrono::duration<double, std::milli>;
-  double best[2] = {1e9, 1e9};
-  for (int run = 0; run < 500; ++run) {
-    for (int i = 0; i < 2; ++i) {
-      const auto begin = Clock::now();
-      (i ? openCv : own)();
-      best[i] = std::min(best[i], Milliseconds(Clock::now() - begin).count());
-    }
-  }
-  printf("%-36s %7.3f ms   OpenCV %7.3f ms   %5.2f\n", what, best[0], best[1], best[0] / best[1]);
 }
 
 int measure() {

@@ -1,30 +1,14 @@
 // Pictures of 1920 x 1080 resized and converted, beside the same work in OpenCV, on one thread.
-#include <chrono>
 #include <cstdio>
-#include <functional>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "algutils/include/img_preprocess.h"
+#include "bench/beside_opencv.h"
 
 namespace {
 
 constexpr int kWidth = 1920, kHeight = 1080;
-
-// The two take turns, so that what else the machine does meets both.
-void compare(const char *what, const std::function<void()> &own, const std::function<void()> &openCv) {
-  using Clock = std::chrono::steady_clock;
-  using Milliseconds = std::chrono::duration<double, std::milli>;
-  double best[2] = {1e9, 1e9};
-  for (int run = 0; run < 200; ++run) {
-    for (int i = 0; i < 2; ++i) {
-      const auto begin = Clock::now();
-      (i ? openCv : own)();
-      best[i] = std::min(best[i], Milliseconds(Clock::now() - begin).count());
-    }
-  }
-  printf("%-36s %7.3f ms   OpenCV %7.3f ms   %5.2f\n", what, best[0], best[1], best[0] / best[1]);
-}
 
 class Picture {
  public:

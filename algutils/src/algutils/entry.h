@@ -54,12 +54,6 @@ int run(void *handle, int (AlgUtilsPlatform::*operation)(Params...), Args... arg
   return (platformOf(handle)->*operation)(args...);
 }
 
-// An operation of the unit that made the first argument; the operation was bound then.
-template <class... Params, class... Args>
-int runOn(AlgUtilsACCUnit *unit, int (IAlgUtils::*operation)(Params...), Args... args) {
-  return guarded([&] { return (unit->*operation)(args...); });
-}
-
 // Rows of whole elements, one after the other. (The step of a matrix with gaps between its columns is -1.)
 inline bool hasPlainRows(kepo_matrix_t matrix) {
   const int32_t step = KEPO_Matrix_Step(matrix);
