@@ -1,5 +1,5 @@
 // The entry point of a network's input.
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entry.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcNormalize_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcNormalize_c.h"
 #include "platform/host/device_memory.h"
 #include "tests/algutils/imgpreprocess/guarded_picture.h"
 #include "tests/support/alg_log_capture.h"

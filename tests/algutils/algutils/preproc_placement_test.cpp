@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "algutils/include/kepo_image.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPadFill_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "sdk/core/env.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/data_types.h"

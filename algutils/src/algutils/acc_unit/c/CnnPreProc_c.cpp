@@ -1,5 +1,5 @@
 #include "algutils/include/img_preprocess.h"
-#include "algutils/src/algutils/common/network_input.h"
+#include "algutils/src/algutils/common/network_input/network_input.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPadFill_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "platform/novatek/image_ops.h"
 
 namespace {

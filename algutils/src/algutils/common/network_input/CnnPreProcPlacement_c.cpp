@@ -1,4 +1,4 @@
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 
 #include <initializer_list>
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "algutils/include/alg_log.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcNormalize_c.h"
-#include "algutils/src/algutils/common/network_input.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcNormalize_c.h"
+#include "algutils/src/algutils/common/network_input/network_input.h"
 
 // Whichever function finds a fault, the log names the kernel.
 #define LOG_INPUT_FAULT(tools, ...)                                                                     \

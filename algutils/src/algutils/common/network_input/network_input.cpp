@@ -1,11 +1,11 @@
-#include "algutils/src/algutils/common/network_input.h"
+#include "algutils/src/algutils/common/network_input/network_input.h"
 
 #include <algorithm>
 
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
-#include "algutils/src/algutils/common/input_drawing.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/input_drawing.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #define ALG_LOG_TAG "vorpane"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPadFill_c.h"
 
 #include <algorithm>
 #include <cstring>

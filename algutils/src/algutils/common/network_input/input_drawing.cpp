@@ -1,10 +1,10 @@
-#include "algutils/src/algutils/common/input_drawing.h"
+#include "algutils/src/algutils/common/network_input/input_drawing.h"
 
 #include <algorithm>
 
 #include "algutils/include/img_preprocess.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPadFill_c.h"
-#include "algutils/src/algutils/acc_unit/c/CnnPreProcPlacement_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPadFill_c.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 
 namespace {
 
