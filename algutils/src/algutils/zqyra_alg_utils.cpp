@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <string>
 
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/operation_vocabulary.h"
 
 using algutils::platformOf;

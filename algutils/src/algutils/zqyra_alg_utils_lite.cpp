@@ -1,7 +1,7 @@
 // Entry points of what every network and every model file needs: a handle, conversion and checksums.
 #include <cstdio>
 
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/operation_vocabulary.h"
 
 using algutils::platformOf;

@@ -9,7 +9,7 @@
 
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 #include "sdk/core/env.h"
 #include "sdk/core/utils_mem.h"
 #include "tests/support/alg_log_capture.h"

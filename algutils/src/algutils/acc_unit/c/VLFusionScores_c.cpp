@@ -8,10 +8,6 @@ namespace {
 
 constexpr float kNoScore = -1;
 
-int tokenDimensionOf(kepo_matrix_t logits) {
-  return KEPO_Matrix_Size(logits, 3) > 1 ? 3 : 2;
-}
-
 template <class Combine>
 float fold(const VLFusionScores::Phrase &phrase, const TokenLogits::Cell &logits, float start, Combine combine) {
   for (int i = 0; i < phrase.length; ++i) start = combine(start, yra::logistic(logits[phrase[i]]));
@@ -36,20 +32,6 @@ float scoreOfPhrase(uint32_t method, const VLFusionScores::Phrase &phrase, const
 }
 
 }  // namespace
-
-int64_t TokenLogits::cellsOf(kepo_matrix_t matrix) {
-  return int64_t{KEPO_Matrix_Size(matrix, 1)} * (tokenDimensionOf(matrix) == 3 ? KEPO_Matrix_Size(matrix, 2) : 1);
-}
-
-bool TokenLogits::open(yra::Where where, kepo_matrix_t matrix) {
-  if (KEPO_Matrix_Ndims(matrix) != 3 && KEPO_Matrix_Ndims(matrix) != 4) {
-    ALG_LOG_ERR_AT(where, "dot_product ndims is err\n");
-    return false;
-  }
-  view_ = yra::readView<float>(matrix);
-  tokenDimension_ = tokenDimensionOf(matrix);
-  return static_cast<bool>(view_);
-}
 
 bool VLFusionScores::open(yra::Where where, int tokensOfNetwork) {
   const kepo_matrix_t *const matrices = config_.token_index;

@@ -1,6 +1,6 @@
 // The entry point of the detections of YOLO networks.
 #include "algutils/include/kepo_access.h"
-#include "algutils/src/algutils/detection_checks.h"
+#include "algutils/src/algutils/entries/detection_checks.h"
 
 namespace {
 

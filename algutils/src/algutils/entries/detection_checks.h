@@ -2,7 +2,7 @@
 #pragma once
 
 #include "algutils/src/algutils/common/detection.h"
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 namespace algutils {
 

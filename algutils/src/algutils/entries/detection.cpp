@@ -1,7 +1,7 @@
 // Entry points around detection networks: the heads of DETR and of vision-language networks, the pillars of a point
 // cloud, and the overlap of polygons.
-#include "algutils/src/algutils/acc_unit/c/VLFusionScores_c.h"
-#include "algutils/src/algutils/detection_checks.h"
+#include "algutils/src/algutils/common/token_logits.h"
+#include "algutils/src/algutils/entries/detection_checks.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The entry point of a network's input.
 #include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/numbers.h"
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 namespace {
 

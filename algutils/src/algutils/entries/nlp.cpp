@@ -1,7 +1,7 @@
 // Entry points for text models. Shapes that do not fit are reported with the values found, not as a condition.
 #include <cinttypes>
 
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 // One line of a report, in the entry point's name.
 #define REPORT(...) ALG_LOG_ERR_AT(where, __VA_ARGS__)

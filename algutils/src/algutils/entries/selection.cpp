@@ -1,6 +1,6 @@
 // Entry points that select from a network's outputs: the best entries, the features of regions, and the boxes that do
 // not overlap better ones.
-#include "algutils/src/algutils/detection_checks.h"
+#include "algutils/src/algutils/entries/detection_checks.h"
 
 namespace {
 

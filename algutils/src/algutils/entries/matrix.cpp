@@ -1,7 +1,7 @@
 // Entry points of the matrix product and the reduction, whose kernels rely on active ranges and layouts.
 #include <algorithm>
 
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 namespace {
 

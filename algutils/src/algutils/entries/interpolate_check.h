@@ -1,7 +1,7 @@
 // What the interpolation kernels rely on, for every entry point that leads to them.
 #pragma once
 
-#include "algutils/src/algutils/entry.h"
+#include "algutils/src/algutils/entries/entry.h"
 
 namespace algutils {
 

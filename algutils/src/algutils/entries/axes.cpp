@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "algutils/include/numbers.h"
-#include "algutils/src/algutils/entry.h"
-#include "algutils/src/algutils/interpolate_check.h"
+#include "algutils/src/algutils/entries/entry.h"
+#include "algutils/src/algutils/entries/interpolate_check.h"
 
 using yra::activeRange;
 
