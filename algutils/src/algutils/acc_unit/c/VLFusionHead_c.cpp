@@ -7,7 +7,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
-#include "algutils/src/algutils/acc_unit/c/VLFusionScores_c.h"
+#include "algutils/src/algutils/acc_unit/c/vl_fusion/VLFusionScores_c.h"
 #include "algutils/src/algutils/common/head_decoding.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 

@@ -1,4 +1,4 @@
-#include "algutils/src/algutils/acc_unit/c/YoloPostProcess_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloPostProcess_c.h"
 
 #include <algorithm>
 #include <cmath>

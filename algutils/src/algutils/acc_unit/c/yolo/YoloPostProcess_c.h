@@ -3,7 +3,7 @@
 #pragma once
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
-#include "algutils/src/algutils/acc_unit/c/YoloLayer_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloLayer_c.h"
 #include "algutils/src/algutils/common/detection.h"
 #include "algutils/src/algutils/common/polygon_geometry.h"
 #include "sdk/core/utils_log.h"

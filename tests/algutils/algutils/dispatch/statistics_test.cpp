@@ -2,7 +2,7 @@
 
 #include "algutils/include/inner/algutils/stopwatch.h"
 #include "algutils/src/algutils/operation_vocabulary.h"
-#include "tests/algutils/algutils/fake_units.h"
+#include "tests/algutils/algutils/dispatch/fake_units.h"
 #include "tests/support/alg_log_capture.h"
 
 namespace {

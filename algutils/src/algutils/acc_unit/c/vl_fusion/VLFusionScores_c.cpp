@@ -1,4 +1,4 @@
-#include "algutils/src/algutils/acc_unit/c/VLFusionScores_c.h"
+#include "algutils/src/algutils/acc_unit/c/vl_fusion/VLFusionScores_c.h"
 
 #include <functional>
 

@@ -1,4 +1,4 @@
-#include "algutils/src/algutils/acc_unit/c/YoloLayer_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloLayer_c.h"
 
 #include <cmath>
 

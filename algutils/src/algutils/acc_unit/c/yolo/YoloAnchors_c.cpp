@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "algutils/include/alg_log.h"
-#include "algutils/src/algutils/acc_unit/c/YoloPostProcess_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloPostProcess_c.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/algutils/algutils/fake_units.h"
+#include "tests/algutils/algutils/dispatch/fake_units.h"
 #include "tests/support/alg_log_capture.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "algutils/src/algutils/acc_unit/c/YoloPostProcess_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloPostProcess_c.h"
 
 namespace {
 

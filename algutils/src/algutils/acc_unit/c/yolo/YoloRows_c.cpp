@@ -1,7 +1,7 @@
 // The result rows of YOLO detections.
 #include <cstring>
 
-#include "algutils/src/algutils/acc_unit/c/YoloPostProcess_c.h"
+#include "algutils/src/algutils/acc_unit/c/yolo/YoloPostProcess_c.h"
 
 namespace {
 
