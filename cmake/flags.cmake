@@ -10,8 +10,9 @@ set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O3 -g")
 add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math
                     -Wall -Wextra -Wshadow -Werror -Wno-format-truncation)
 
+# A sanitiser needs line numbers only; tracking the variables too would take most of its build time.
 if(YRA_SANITIZE)
-  add_compile_options(-fsanitize=${YRA_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
+  add_compile_options(-fsanitize=${YRA_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1 -g1)
   add_link_options(-fsanitize=${YRA_SANITIZE})
 endif()
 # Clang only builds the fuzz targets: GCC has the say on warnings, and RapidJSON adds offsets to null pointers.
