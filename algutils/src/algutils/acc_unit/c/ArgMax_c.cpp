@@ -1,5 +1,6 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/extremes.h"
 
 namespace {
@@ -17,17 +18,10 @@ bool argmax_st_dp(const yra::MatrixWindow &src, const yra::MatrixWindow &dst, in
 
 // A pair whose types do not suit is left out.
 int AlgUtilsACCUnit::ArgMax(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis) {
-  int status = 0;
-  for (uint32_t i = 0; i < num; ++i) {
-    const yra::MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::whole);
-    const yra::MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::whole);
-    if (!from.data || !to.data) return -1;
-    if (!yra::hasExtremes(from.type)) {
-      ALG_LOG_ERR("src_data_type = %d is not supported.\n", from.type);
-      status = -3;
-    } else if (!argmax_st_dp(from, to, axis)) {
-      status = -3;
-    }
-  }
-  return status;
+  return yra::forEachPair(src, num, dst,
+                          [axis, where = YRA_HERE](const yra::MatrixWindow &from, const yra::MatrixWindow &to) {
+                            if (yra::hasExtremes(from.type)) return argmax_st_dp(from, to, axis) ? 0 : -3;
+                            ALG_LOG_ERR_AT(where, "src_data_type = %d is not supported.\n", from.type);
+                            return -3;
+                          });
 }

@@ -2,6 +2,7 @@
 #include "algutils/include/img_preprocess.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/strided_copy.h"
 
 namespace {
@@ -14,21 +15,17 @@ bool openRegion(kepo_image_t image, yra::Access access, zqyra_pic_tag &picture) 
 }  // namespace
 
 int AlgUtilsACCUnit::ImageCopy(const kepo_image_t *src, uint32_t num, kepo_image_t *dst) {
-  for (uint32_t i = 0; i < num; ++i) {
+  return yra::forEachInBatch(num, [&](uint32_t i) {
     zqyra_pic_tag from, to;
     if (!openRegion(src[i], yra::Access::read, from) || !openRegion(dst[i], yra::Access::write, to)) return -1;
-    const int status = ZQYRA_ImageCopyExt_c(&from, nullptr, &to, nullptr, 1, nullptr);
-    if (status != 0) return status;
-  }
-  return 0;
+    return ZQYRA_ImageCopyExt_c(&from, nullptr, &to, nullptr, 1, nullptr);
+  });
 }
 
 int AlgUtilsACCUnit::MatrixCopy(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
-  for (uint32_t i = 0; i < num; ++i) {
-    const yra::MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::active);
-    const yra::MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::active);
-    if (!from.data || !to.data) return -1;
+  const auto copy = [](const yra::MatrixWindow &from, const yra::MatrixWindow &to) {
     yra::copy_strided_dims(from, to);
-  }
-  return 0;
+    return 0;
+  };
+  return yra::forEachPair(src, num, dst, {yra::Extent::active, yra::Extent::active}, copy);
 }

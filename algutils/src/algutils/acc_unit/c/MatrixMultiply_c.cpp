@@ -9,6 +9,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_access.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 #include "algutils/src/algutils/common/strided_copy.h"
@@ -133,19 +134,14 @@ auto multiplyOf(uint32_t a, uint32_t b, uint32_t c) -> decltype(&multiply<float,
 // A product whose types do not suit is left out.
 int AlgUtilsACCUnit::MatrixMultiply(const kepo_matrix_t *matA, uint32_t numA, const kepo_matrix_t *matB, uint32_t numB,
                                     kepo_matrix_t *matC, Param *ctrl) {
-  int status = 0;
-  for (uint32_t p = 0; p < std::max(numA, numB); ++p) {
+  return yra::forEachInBatch(std::max(numA, numB), [&, where = YRA_HERE](uint32_t p) {
     const MatrixWindow a = yra::openMatrix(matA[numA >= numB ? p : 0], yra::Access::read, yra::Extent::active);
     const MatrixWindow b = yra::openMatrix(matB[numB >= numA ? p : 0], yra::Access::read, yra::Extent::active);
     const MatrixWindow c = yra::openMatrix(matC[p], yra::Access::readWrite, yra::Extent::active);
     if (!a.data || !b.data || !c.data) return -1;
     const auto product = multiplyOf(a.type, b.type, c.type);
-    if (!product) {
-      ALG_LOG_ERR("Data type not supported: %d %d %d\n", a.type, b.type, c.type);
-      status = -1;
-    } else if (product(*this, Lines(a, ctrl->transA ? 1 : 0), Lines(b, ctrl->transB ? 0 : 1), c, *ctrl) != 0) {
-      return -1;
-    }
-  }
-  return status;
+    if (product) return product(*this, Lines(a, ctrl->transA ? 1 : 0), Lines(b, ctrl->transB ? 0 : 1), c, *ctrl);
+    ALG_LOG_ERR_AT(where, "Data type not supported: %d %d %d\n", a.type, b.type, c.type);
+    return -1;
+  });
 }

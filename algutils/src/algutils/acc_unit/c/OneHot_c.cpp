@@ -2,6 +2,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/shared_rows.h"
 
@@ -46,12 +47,5 @@ int onehot_ext(const MatrixWindow &src, const MatrixWindow &dst) {
 
 // A pair whose types do not suit is left out.
 int AlgUtilsACCUnit::OneHot(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
-  int status = 0;  // the first failure
-  for (uint32_t i = 0; i < num; ++i) {
-    const MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::whole);
-    const MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::whole);
-    const int result = from.data && to.data ? onehot_ext(from, to) : -1;
-    if (status == 0) status = result;
-  }
-  return status;
+  return yra::forEachPair(src, num, dst, onehot_ext);
 }

@@ -1,5 +1,6 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/extremes.h"
 
 namespace {
@@ -23,19 +24,10 @@ int reduce_st_dp(const yra::MatrixWindow &src, const yra::MatrixWindow &dst,
 // A pair that does not suit is left out.
 int AlgUtilsACCUnit::Reduce(const kepo_matrix_t *ssrc, uint32_t num, kepo_matrix_t *dst,
                             zqyra_alg_utils_reduce_param_tag *ctrl) {
-  int status = 0;  // the first failure
-  for (uint32_t i = 0; i < num; ++i) {
-    const yra::MatrixWindow from = yra::openMatrix(ssrc[i], yra::Access::read, yra::Extent::active);
-    const yra::MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::whole);
-    int result = -3;
-    if (!from.data || !to.data) {
-      result = -1;
-    } else if (yra::hasExtremes(from.type)) {
-      result = reduce_st_dp(from, to, *ctrl);
-    } else {
-      ALG_LOG_ERR("src_data_type = %d is not supported.\n", from.type);
-    }
-    if (status == 0) status = result;
-  }
-  return status;
+  const auto reduce = [ctrl, where = YRA_HERE](const yra::MatrixWindow &from, const yra::MatrixWindow &to) {
+    if (yra::hasExtremes(from.type)) return reduce_st_dp(from, to, *ctrl);
+    ALG_LOG_ERR_AT(where, "src_data_type = %d is not supported.\n", from.type);
+    return -3;
+  };
+  return yra::forEachPair(ssrc, num, dst, {yra::Extent::active, yra::Extent::whole}, reduce);
 }

@@ -6,6 +6,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/shared_rows.h"
 
@@ -95,10 +96,7 @@ int AlgUtilsACCUnit::Approximate_SoftMax(const kepo_matrix_t *src, uint32_t num,
     ALG_LOG_ERR("Data type not supported: %d %d\n", srcType, dstType);
     return -3;
   }
-  for (uint32_t i = 0; i < num; ++i) {
-    const MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::whole);
-    const MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::whole);
-    if (!from.data || !to.data || softmax(*this, from, to, axis, mode) != 0) return -1;
-  }
-  return 0;
+  return yra::forEachPair(src, num, dst, [&](const MatrixWindow &from, const MatrixWindow &to) {
+    return softmax(*this, from, to, axis, mode);
+  });
 }
