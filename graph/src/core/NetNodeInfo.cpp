@@ -49,9 +49,9 @@ int32_t describePreproc(Json &json, INode &node) {
   infer_name_type_t output{};
   int32_t scale_mode = 0;
   kepo_grv_reso_t reso{};
-  GRV_CHECK_SOK(node.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS, &output));
+  GRV_CHECK_SOK(node.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO, &output));
   GRV_CHECK_SOK(node.control(KEPO_GRV_NODE_PREPROC_GET_SCALE_MODE, &scale_mode));
-  GRV_CHECK_SOK(node.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_RESO, &reso));
+  GRV_CHECK_SOK(node.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_SIZE, &reso));
   addNumber(json, "fix_scale", scale_mode);
   addText(json, "dst_cs", convertCsToStr(output.value));
   addNumber(json, "reso_width", reso.width);
@@ -68,11 +68,11 @@ int32_t describeInference(Json &json, INode &node) {
   char engine[GRV_NODE_TEXT_SIZE] = {}, infer_type[GRV_NODE_TEXT_SIZE] = {}, version[GRV_NODE_NAME_SIZE] = {};
   uint64_t weight_size = 0;
   uint32_t batch = 0;
-  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_CNN_ENGINE, engine));
+  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_INFER_NAME, engine));
   GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_INFER_TYPE, infer_type));
   GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_WEIGHT_SIZE, &weight_size));
-  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_BATCH_SIZE, &batch));
-  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_AI_SDK_VERSION, version));
+  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_BATCH, &batch));
+  GRV_CHECK_SOK(node.control(NODE_CMD_INFER_GET_INFER_VERSION, version));
 
   addText(json, "ai_sdk_version", textOf(version));
   addText(json, "cfg_version", node.m_graph->cfgVersion());

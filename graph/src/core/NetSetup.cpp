@@ -28,13 +28,13 @@ bool isMaskProduct(INode &node) {
 
 int32_t attach(INode &listener, INode &speaker, uint32_t command) {
   kepo_grv_listener_t record{command, &listener};
-  return speaker.control(NODE_CMD_ATTACH_NODE, &record);
+  return speaker.control(KEPO_GRV_NODE_ADD_LISTENER, &record);
 }
 
 // Tells a node the colour space of what a pre-processing node makes. An optional one may be refused.
 int32_t passColourSpace(INode &preproc, INode &node, bool optional) {
   infer_name_type_t output{};
-  if (preproc.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS, &output) != KEPO_GRV_SOK) return -1;
+  if (preproc.control(KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO, &output) != KEPO_GRV_SOK) return -1;
   return node.control(GRV_NODE_SET_INPUT_CS_BY_NAME, &output) == KEPO_GRV_SOK || optional ? KEPO_GRV_SOK : -1;
 }
 
@@ -85,8 +85,8 @@ int32_t CSerialNet::createNode(INode &node) {
 int32_t CSerialNet::createPreproc(INode &node) {
   if (INode *const network = firstOf(m_graph->get_downstream_nodes(node.m_name, NodeTypeInference))) {
     char engine[64] = {};
-    if (network->control(NODE_CMD_INFER_GET_CNN_ENGINE, engine) != KEPO_GRV_SOK) return -1;
-    if (node.control(NODE_CMD_PREPROC_SET_CNN_ENGINE, engine) != KEPO_GRV_SOK) return -1;
+    if (network->control(NODE_CMD_INFER_GET_INFER_NAME, engine) != KEPO_GRV_SOK) return -1;
+    if (node.control(KEPO_GRV_NODE_SET_INFER_ENGINE, engine) != KEPO_GRV_SOK) return -1;
   }
   return node.create();
 }
@@ -103,7 +103,7 @@ int32_t CSerialNet::createInference(INode &node) {
   uint32_t depth[16] = {};
   if (node.control(KEPO_GRV_NODE_INFER_GET_INPUT_DEPTH, depth) != KEPO_GRV_SOK) return -1;
   for (const std::string &name : preprocs) {
-    if (nodeNamed(name)->control(KEPO_GRV_NODE_SET_INPUT_DEPTH, depth) != KEPO_GRV_SOK) return -1;
+    if (nodeNamed(name)->control(KEPO_GRV_NODE_SET_DEPTH, depth) != KEPO_GRV_SOK) return -1;
   }
   return KEPO_GRV_SOK;
 }
@@ -115,7 +115,7 @@ int32_t CSerialNet::createDetector(INode &node, uint32_t geometry_command) {
   if (network) {
     kepo_grv_reso_t reso{};
     if (network->control(KEPO_GRV_NODE_INFER_GET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
-    if (node.control(KEPO_GRV_NODE_SET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
+    if (node.control(KEPO_GRV_NODE_SET_NET_INPUT_SIZE, &reso) != KEPO_GRV_SOK) return -1;
   }
   return node.create() == KEPO_GRV_SOK ? listenToPreproc(node, geometry_command) : -1;
 }
@@ -127,7 +127,7 @@ int32_t CSerialNet::createYolo(INode &node) {
     for (const std::string &name : m_graph->get_downstream_nodes(node.m_name, type)) {
       INode &follower = *nodeNamed(name);
       if (type != NodeTypeSplit && !isMaskProduct(follower)) continue;
-      if (attach(follower, node, NODE_CMD_REINIT_WORKSPACE) != KEPO_GRV_SOK) return -1;
+      if (attach(follower, node, KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
     }
   }
   return KEPO_GRV_SOK;

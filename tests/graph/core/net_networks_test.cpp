@@ -134,7 +134,7 @@ TEST_F(NetNetworks, ALaterNetworkKeepsItsOwnBatchThroughFurtherPasses) {
                                                      ", " + sumNode("late", {"z"}, {"out"}, R"("wait": 2)"));
   for (const auto &[network, expected] : {std::pair("double", 1u), std::pair("triple", 2u)}) {
     uint32_t batch = 0;
-    ASSERT_EQ(KEPO_GRV_Node_Control(engine_, network, NODE_CMD_INFER_GET_BATCH_SIZE, &batch), 0);
+    ASSERT_EQ(KEPO_GRV_Node_Control(engine_, network, NODE_CMD_INFER_GET_BATCH, &batch), 0);
     EXPECT_EQ(batch, expected);
   }
 }

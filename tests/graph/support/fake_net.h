@@ -103,10 +103,10 @@ class FakeNode : public KEPO::GRV::INode {
       return script->declared_types.count(blob) != 0 ? script->declared_types[blob] : -1;
     };
     switch (command) {
-      case NODE_CMD_INFER_GET_CNN_ENGINE:
+      case NODE_CMD_INFER_GET_INFER_NAME:
         strcpy(&as<char>(param), ("of " + m_name).c_str());
         return true;
-      case KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS:
+      case KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO:
         as<infer_name_type_t>(param).value = 7;
         strcpy(as<infer_name_type_t>(param).name, m_top_name[0].c_str());
         return true;
@@ -135,15 +135,15 @@ class FakeNode : public KEPO::GRV::INode {
   std::string message(uint32_t command, void *param) const {
     const auto record = [](const infer_name_type_t &each) { return each.name + (" " + std::to_string(each.value)); };
     switch (command) {
-      case NODE_CMD_PREPROC_SET_CNN_ENGINE:
+      case KEPO_GRV_NODE_SET_INFER_ENGINE:
         return std::string("engine ") + &as<char>(param);
       case GRV_NODE_SET_INPUT_CS_BY_NAME:
         return "colours " + record(as<infer_name_type_t>(param));
-      case KEPO_GRV_NODE_SET_INPUT_DEPTH:
+      case KEPO_GRV_NODE_SET_DEPTH:
         return "depth " + std::to_string(as<uint32_t>(param));
-      case KEPO_GRV_NODE_SET_NET_RESO:
+      case KEPO_GRV_NODE_SET_NET_INPUT_SIZE:
         return "height " + std::to_string(as<kepo_grv_reso_t>(param).height);
-      case NODE_CMD_ATTACH_NODE: {
+      case KEPO_GRV_NODE_ADD_LISTENER: {
         char number[16];
         snprintf(number, sizeof number, "%x", as<kepo_grv_listener_t>(param).command);
         return "tell " + as<kepo_grv_listener_t>(param).node->m_name + " by " + number;

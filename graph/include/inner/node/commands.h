@@ -1,7 +1,7 @@
 // Commands to the nodes of an engine, and the records that travel with them.
 //
 // A command is a number and a payload, which must not be null. It goes to a node by its name, or with no name to the
-// net as a whole (KEPO_GRV_Node_Control, INetBase::control, INodeBase::control). Some commands have two names.
+// net as a whole (KEPO_GRV_Node_Control, INetBase::control, INodeBase::control).
 //
 // Records are in the caller's memory and zeroed as a whole before they are filled. Texts in them end with a zero byte.
 #pragma once
@@ -26,16 +26,13 @@ enum kepo_grv_node_cmd_e : uint32_t {
 
   // Pre-processing.
   KEPO_GRV_NODE_PREPROC_GET_OUTPUT_SIZE = 0x100,  // kepo_grv_reso_t
-  KEPO_GRV_NODE_PREPROC_GET_OUTPUT_RESO = KEPO_GRV_NODE_PREPROC_GET_OUTPUT_SIZE,
   KEPO_GRV_NODE_PREPROC_GET_COLOR_SPACE = 0x101,  // uint32_t: a kepo_yra_colorspace_e
   KEPO_GRV_NODE_PREPROC_GET_SCALE_MODE = 0x102,   // int32_t
   KEPO_GRV_NODE_PREPROC_ALIGN_RECT = 0x103,       // kepo_grv_align_rect_t
   KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO = 0x104,  // infer_name_type_t: first top, its kepo_yra_colorspace_e
-  KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS = KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO,
-  KEPO_GRV_NODE_PREPROC_GET_CNN_PARAM = 0x105,  // CNNPreProcessParam that points to 3 + 3 floats and a record to fill
-  KEPO_GRV_NODE_PREPROC_SET_DST_ROI = 0x106,    // kepo_grv_dst_roi_t
-  KEPO_GRV_NODE_SET_DEPTH = 0x207,              // uint32_t: images in one entry of the batch; before the first run
-  KEPO_GRV_NODE_SET_INPUT_DEPTH = KEPO_GRV_NODE_SET_DEPTH,
+  KEPO_GRV_NODE_PREPROC_GET_CNN_PARAM = 0x105,    // CNNPreProcessParam that points to 3 + 3 floats and a record to fill
+  KEPO_GRV_NODE_PREPROC_SET_DST_ROI = 0x106,      // kepo_grv_dst_roi_t
+  KEPO_GRV_NODE_SET_DEPTH = 0x207,                // uint32_t: images in one entry of the batch; before the first run
 
   // Inference.
   KEPO_GRV_NODE_INFER_GET_NET_RESO = 0x200,  // kepo_grv_reso_t
@@ -61,12 +58,9 @@ enum kepo_grv_node_cmd_e : uint32_t {
   KEPO_GRV_NODE_DETR_UPDATE_MAX_DET_NUM = 0x502,  // uint32_t
 
   // Between the net, the engine and the nodes.
-  KEPO_GRV_NODE_ADD_LISTENER = 0xF0000000,  // kepo_grv_listener_t
-  NODE_CMD_ATTACH_NODE = KEPO_GRV_NODE_ADD_LISTENER,
-  KEPO_GRV_NODE_SET_INFER_ENGINE = 0xF0000001,  // text
-  NODE_CMD_PREPROC_SET_CNN_ENGINE = KEPO_GRV_NODE_SET_INFER_ENGINE,
-  NODE_CMD_INFER_GET_INFER_NAME = 0xF0000002,  // char[GRV_NODE_TEXT_SIZE]: the engine's name
-  NODE_CMD_INFER_GET_CNN_ENGINE = NODE_CMD_INFER_GET_INFER_NAME,
+  KEPO_GRV_NODE_ADD_LISTENER = 0xF0000000,       // kepo_grv_listener_t
+  KEPO_GRV_NODE_SET_INFER_ENGINE = 0xF0000001,   // text
+  NODE_CMD_INFER_GET_INFER_NAME = 0xF0000002,    // char[GRV_NODE_TEXT_SIZE]: the engine's name
   NODE_CMD_INFER_SET_INPUT_MATRIX = 0xF0000003,  // infer_set_input_matrix_t
   // With infer_name_type_list_t: blobs and their element types, as the network has them or as the model declares them.
   NODE_CMD_INFER_GET_BOTTOM_DATA_NAME_AND_TYPE = 0xF0000004,
@@ -80,26 +74,34 @@ enum kepo_grv_node_cmd_e : uint32_t {
   NODE_CMD_INFER_GET_WEIGHT_SIZE = 0xF000000D,       // uint64_t
   NODE_CMD_INFER_GET_BOTTOM_DATA_NAME_AND_MARTIX = 0xF000000E,  // infer_name_type_list_t
   NODE_CMD_INFER_GET_TOP_DATA_NAME_AND_MARTIX = 0xF000000F,
-  NODE_CMD_INFER_GET_BATCH = 0xF0000010,  // uint32_t
-  NODE_CMD_INFER_GET_BATCH_SIZE = NODE_CMD_INFER_GET_BATCH,
-  NODE_CMD_INFER_GET_INFER_VERSION = 0xF0000011,  // char[GRV_NODE_NAME_SIZE]
-  NODE_CMD_INFER_GET_AI_SDK_VERSION = NODE_CMD_INFER_GET_INFER_VERSION,
+  NODE_CMD_INFER_GET_BATCH = 0xF0000010,           // uint32_t
+  NODE_CMD_INFER_GET_INFER_VERSION = 0xF0000011,   // char[GRV_NODE_NAME_SIZE]
   NODE_CMD_NET_GET_NAME = 0xF0000012,              // infer_name_type_t; to the net
   NODE_CMD_NET_IS_PREPROC_INPUT = 0xF0000013,      // infer_name_type_t; to the net
   NODE_CMD_TRANSPOSE_GET_INNER_NAME = 0xF0000014,  // transpose_inner_name_t
   KEPO_GRV_NODE_INPUT_CHANGED = 0xF0000015,        // text: the blob whose matrix is another now
-  NODE_CMD_REINIT_WORKSPACE = KEPO_GRV_NODE_INPUT_CHANGED,
 
   // Of the framework. The first asks a node for bytes; the net, asked without a name, sums them up in kilobytes.
   KEPO_GRV_NODE_GET_MEMINFO = 0xFFFF1000,         // kepo_grv_meminfo_t
   KEPO_GRV_NODE_SET_NET_INPUT_SIZE = 0xFFFF1001,  // kepo_grv_reso_t
-  KEPO_GRV_NODE_SET_NET_RESO = KEPO_GRV_NODE_SET_NET_INPUT_SIZE,
   GRV_NODE_SET_INPUT_CS_BY_NAME = 0xFFFF1002,     // infer_name_type_t: a bottom, its kepo_yra_colorspace_e
   KEPO_GRV_NODE_GET_PERFINFO = 0xFFFF1003,        // kepo_grv_perfinfo_t; to the net
   KEPO_GRV_NODE_SET_PERF_SWITCH = 0xFFFF1004,     // kepo_grv_perf_switch_t; to the net
   KEPO_GRV_NODE_SET_DUMP_SWITCH = 0xFFFF1005,     // kepo_grv_dump_switch_t; to the net
   GRV_NODE_GET_DEBUG_BOTTOM_MATRIX = 0xFFFF1006,  // grv_debug_bottom_list_t; the net answers for the node
   GRV_NODE_CMD_MAX_NUM = 0xFFFF1007,
+
+  // Second names, kept for callers. The library writes only the first, so that one search finds sender and node.
+  KEPO_GRV_NODE_PREPROC_GET_OUTPUT_RESO = KEPO_GRV_NODE_PREPROC_GET_OUTPUT_SIZE,
+  KEPO_GRV_NODE_PREPROC_GET_OUTPUT_CS = KEPO_GRV_NODE_PREPROC_GET_OUTPUT_INFO,
+  KEPO_GRV_NODE_SET_INPUT_DEPTH = KEPO_GRV_NODE_SET_DEPTH,
+  NODE_CMD_ATTACH_NODE = KEPO_GRV_NODE_ADD_LISTENER,
+  NODE_CMD_PREPROC_SET_CNN_ENGINE = KEPO_GRV_NODE_SET_INFER_ENGINE,
+  NODE_CMD_INFER_GET_CNN_ENGINE = NODE_CMD_INFER_GET_INFER_NAME,
+  NODE_CMD_INFER_GET_BATCH_SIZE = NODE_CMD_INFER_GET_BATCH,
+  NODE_CMD_INFER_GET_AI_SDK_VERSION = NODE_CMD_INFER_GET_INFER_VERSION,
+  NODE_CMD_REINIT_WORKSPACE = KEPO_GRV_NODE_INPUT_CHANGED,
+  KEPO_GRV_NODE_SET_NET_RESO = KEPO_GRV_NODE_SET_NET_INPUT_SIZE,
 };
 
 enum : uint32_t {
