@@ -4,6 +4,7 @@
 
 #include "algutils/include/records/network.h"
 #include "graph/include/inner/node/Node.h"
+#include "graph/src/utils/Datatype.h"
 
 namespace KEPO::GRV {
 

@@ -6,36 +6,9 @@
 #include <string>
 
 #include "algutils/include/kepo_types.h"
+#include "graph/include/inner/node/NodeType.h"
 
 namespace KEPO::GRV {
-
-enum NodeType : uint32_t {
-  NodeTypeToolConfig = 0,
-  NodeTypePreproc = 1,
-  NodeTypeInference = 2,
-  NodeTypeYolo = 3,
-  NodeTypeResize = 4,
-  NodeTypeConvert = 5,
-  NodeTypeNorm = 6,
-  NodeTypeMean = 7,
-  NodeTypeConstants = 8,
-  NodeTypeDataConvert = 9,
-  NodeTypeTopN = 10,
-  NodeTypeSplit = 11,
-  NodeTypePermute = 12,
-  NodeTypeFlatten = 13,
-  NodeTypeSTN = 14,
-  NodeTypeResultTransform = 15,
-  NodeTypeCustom = 16,
-  NodeTypeRegister = 17,
-  NodeTypeTranspose = 18,
-  NodeTypeProposal = 19,
-  NodeTypeROIAlign = 20,
-  NodeTypeAlgutils = 21,
-  NodeTypeVLFusionHead = 22,
-  NodeTypeDetr = 23,
-  NodeTypeInvaild = 0xEFFF,  // in queries: any
-};
 
 NodeType convertStringToNodeType(const std::string &text);
 NodeType findNodeType(const std::string &text);     // logs nothing

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "graph/include/inner/node/NodeType.h"
 #include "graph/include/inner/node/commands.h"
-#include "graph/src/utils/Datatype.h"
 
 struct register_node_share_t;
 struct zqyra_utils_mem_hndl_s;
