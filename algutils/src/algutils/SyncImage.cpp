@@ -5,7 +5,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/alg_sync.h"
-#include "algutils/src/kepo/colorspace.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/src/kepo/image_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
 

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_matrix.h"
 
 namespace fyn {
@@ -62,12 +63,6 @@ bool areValid(kepo_matrix_t a, kepo_matrix_t b) {
 
 }  // namespace
 
-bool isYuv420(uint32_t colorSpace) {
-  constexpr uint32_t i420Alias = 19;
-  return colorSpace == ZQYRA_COLORSPACE_I420 || colorSpace == ZQYRA_COLORSPACE_NV12 ||
-         colorSpace == ZQYRA_COLORSPACE_NV21 || colorSpace == i420Alias;
-}
-
 kepo_matrix_t create_matrix_from_dims_cs(const InferDims &dims, void *va, uint64_t pa, uint32_t cs, uint32_t layout) {
   const int type = dt_infer2matrix(dims.dtype, 0);
   if (type < 0) {
@@ -77,7 +72,8 @@ kepo_matrix_t create_matrix_from_dims_cs(const InferDims &dims, void *va, uint64
   const int64_t n = dims.n, c = dims.c, h = dims.h, w = dims.w;
   const int64_t pixel = KEPO_Matrix_ElementSizeFromType(type);
   const int64_t row = pixel * dims.w_stride, plane = row * dims.h_stride;
-  if (isYuv420(cs)) return create({n, 1, h * 3 / 2, w}, {plane * 3 / 2, plane * 3 / 2, row, pixel}, type, va, pa);
+  if (yra::isZqyraYuv420(cs))
+    return create({n, 1, h * 3 / 2, w}, {plane * 3 / 2, plane * 3 / 2, row, pixel}, type, va, pa);
   if (const int channels = packedChannels(cs)) {
     const int64_t packedRow = int64_t{channels} * dims.w_stride, picture = packedRow * dims.h_stride;
     return create({n, 1, h, w}, {picture, picture, packedRow, channels}, KEPO_MATRIX_MAKETYPE(KEPO_MATRIX_8U, channels),
@@ -88,7 +84,7 @@ kepo_matrix_t create_matrix_from_dims_cs(const InferDims &dims, void *va, uint64
 }
 
 kepo_matrix_t create_matrix_from_dims_cs_ext(const InferDimsExt &dims, void *va, uint64_t pa, uint32_t cs) {
-  if (!isYuv420(cs) && !packedChannels(cs)) {
+  if (!yra::isZqyraYuv420(cs) && !packedChannels(cs)) {
     InferDimsExt input = dims;
     input.q = 0;  // only outputs have fraction bits
     return create_matrix_from_dims(input, va, pa, FYN_LAYOUT_NCHW);

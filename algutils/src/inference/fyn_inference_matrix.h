@@ -27,9 +27,6 @@ struct InferDimsExt {
   uint32_t q;
 };
 
-// Whether a picture of the zqyra_colorspace_e has its chroma, of half the rows, behind its luma.
-bool isYuv420(uint32_t colorSpace);
-
 // Each makes a matrix over the memory of a blob, or answers null after a line in the log. Without a physical address
 // the matrix is the CPU's alone.
 //

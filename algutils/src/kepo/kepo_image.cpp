@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/kepo/colorspace.h"
 #include "algutils/src/kepo/image_planes.h"
 #include "algutils/src/kepo/plain_functions.h"
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/src/algutils/SyncImage.h"
-#include "algutils/src/kepo/colorspace.h"
 
 namespace yra {
 

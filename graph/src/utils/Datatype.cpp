@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <iterator>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/include/fyn_inference.h"
 
 namespace KEPO::GRV {
@@ -62,25 +63,20 @@ constexpr TypeCodes kInferTypes[] = {
     {KEPO_MATRIX_16S, FYN_DT_INT16},
 };
 
-// The first row of a colour space has the name that it is shown by.
-struct ColorSpace {
-  Name name;  // with the pictures' code
-  int32_t kepo;
+// The colour spaces that a graph knows, with the pictures' codes. The first row of one has the name that it is shown
+// by.
+constexpr Name kColorSpaces[] = {
+    {"i420", "I420", ZQYRA_COLORSPACE_I420},   {"y", "Y", ZQYRA_COLORSPACE_GRAY},
+    {"gray", "GRAY", ZQYRA_COLORSPACE_GRAY},   {"nv12", "NV12", ZQYRA_COLORSPACE_NV12},
+    {"nv21", "NV21", ZQYRA_COLORSPACE_NV21},   {"rgb", "RGB", ZQYRA_COLORSPACE_RGB24},
+    {"rgbp", "RGBP", ZQYRA_COLORSPACE_RGB24P}, {"bgr", "BGR", ZQYRA_COLORSPACE_BGR24},
+    {"bgrp", "BGRP", ZQYRA_COLORSPACE_BGR24P}, {"argb", "ARGB", ZQYRA_COLORSPACE_ARGB},
+    {"rgba", "RGBA", ZQYRA_COLORSPACE_RGBA},   {"bgra", "BGRA", ZQYRA_COLORSPACE_BGRA},
 };
-constexpr ColorSpace kColorSpaces[] = {
-    {{"i420", "I420", ZQYRA_COLORSPACE_I420}, KEPO_YRA_COLORSPACE_YUV420},
-    {{"y", "Y", ZQYRA_COLORSPACE_GRAY}, KEPO_YRA_COLORSPACE_Y},
-    {{"gray", "GRAY", ZQYRA_COLORSPACE_GRAY}, KEPO_YRA_COLORSPACE_Y},
-    {{"nv12", "NV12", ZQYRA_COLORSPACE_NV12}, KEPO_YRA_COLORSPACE_YUV420SP},
-    {{"nv21", "NV21", ZQYRA_COLORSPACE_NV21}, KEPO_YRA_COLORSPACE_YUV420SP_VU},
-    {{"rgb", "RGB", ZQYRA_COLORSPACE_RGB24}, KEPO_YRA_COLORSPACE_RGB},
-    {{"rgbp", "RGBP", ZQYRA_COLORSPACE_RGB24P}, KEPO_YRA_COLORSPACE_RGBP},
-    {{"bgr", "BGR", ZQYRA_COLORSPACE_BGR24}, KEPO_YRA_COLORSPACE_BGR},
-    {{"bgrp", "BGRP", ZQYRA_COLORSPACE_BGR24P}, KEPO_YRA_COLORSPACE_BGRP},
-    {{"argb", "ARGB", ZQYRA_COLORSPACE_ARGB}, KEPO_YRA_COLORSPACE_ARGB},
-    {{"rgba", "RGBA", ZQYRA_COLORSPACE_RGBA}, KEPO_YRA_COLORSPACE_RGBA},
-    {{"bgra", "BGRA", ZQYRA_COLORSPACE_BGRA}, KEPO_YRA_COLORSPACE_BGRA},
-};
+
+const Name *findColorSpace(uint32_t zqyra_cs) {
+  return find(kColorSpaces, [=](const Name &each) { return static_cast<uint32_t>(each.code) == zqyra_cs; });
+}
 
 constexpr Name kInferDevices[] = {
     {"x86", "X86", 0},    {"gpu", "GPU", 1},         {"dsp", nullptr, 4}, {"npu", nullptr, 5},
@@ -181,34 +177,27 @@ int32_t syncMatDtToYoloPostDt(int32_t type) {
 }
 
 uint32_t convertStrToCs(const std::string &text) {
-  const ColorSpace *const row =
-      find(kColorSpaces, [&](const ColorSpace &each) { return text == each.name.lower || text == each.name.upper; });
-  if (row) return row->name.code;
+  if (const Name *const name = findText(kColorSpaces, text)) return name->code;
   ALG_LOG_ERR("Invalid cs string:%s\n", text.c_str());
   return GRV_COLORSPACE_NONE;
 }
 
 const char *convertCsToStr(int32_t kepo_cs) {
-  const ColorSpace *const row = find(kColorSpaces, [=](const ColorSpace &each) { return each.kepo == kepo_cs; });
-  if (row) return row->name.lower;
+  if (const Name *const name = findColorSpace(yra::kepoColorSpace(kepo_cs).code)) return name->lower;
   ALG_LOG_ERR("Invalid cs string:%d\n", kepo_cs);
   return "unknown";
 }
 
 uint32_t kepoCsToZqyraCs(uint32_t kepo_cs) {
   const auto code = static_cast<int32_t>(kepo_cs);
-  if (const ColorSpace *const row = find(kColorSpaces, [=](const ColorSpace &each) { return each.kepo == code; })) {
-    return row->name.code;
-  }
+  if (const Name *const name = findColorSpace(yra::kepoColorSpace(code).code)) return name->code;
   printf("ERROR: invalid color space %d.\n", code);
   return GRV_COLORSPACE_NONE;
 }
 
 uint32_t zqyraCsToKepoCs(uint32_t zqyra_cs) {
-  const auto code = static_cast<int32_t>(zqyra_cs);
-  const ColorSpace *const row = find(kColorSpaces, [=](const ColorSpace &each) { return each.name.code == code; });
-  if (row) return row->kepo;
-  printf("ERROR: invalid color space %d.\n", code);
+  if (findColorSpace(zqyra_cs)) return yra::colorSpace(zqyra_cs).publicCode;
+  printf("ERROR: invalid color space %d.\n", static_cast<int32_t>(zqyra_cs));
   return KEPO_YRA_COLORSPACE_NR;
 }
 

@@ -1,4 +1,5 @@
 // The entry point of a network's input.
+#include "algutils/include/colorspace.h"
 #include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entries/entry.h"
 
@@ -178,7 +179,7 @@ int ZQYRA_ALG_Utils_CnnPreProcess(void *handle, const kepo_image_t *src_image, K
   const KEPO_Rect_t *const places = rects == 0 ? nullptr : rects == 1 ? rect : rect + src_num;
   if (places) ALG_CHECK_STATUS(checkRects(where, places, src_num));
 
-  const bool isYuv = yra::isYuv420(ctrl->dst_cs);
+  const bool isYuv = yra::isKepoYuv420(ctrl->dst_cs);
   const uint32_t type = KEPO_Matrix_Type(list[0]);
   if (isYuv) ALG_CHECK_STATUS(isList ? checkYuvPlanes(where, list, ctrl) : checkYuvStack(where, single));
   ALG_CHECK_STATUS(checkLayout(where, single, ctrl->dst_cs, type));

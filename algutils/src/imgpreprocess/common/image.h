@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/include/img_preprocess.h"
-#include "algutils/src/kepo/colorspace.h"
 
 namespace yra {
 

@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "algutils/src/kepo/colorspace.h"
+#include "algutils/include/colorspace.h"
 
 namespace yra {
 

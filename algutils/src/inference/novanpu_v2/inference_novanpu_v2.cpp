@@ -5,6 +5,7 @@
 #include <set>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_matrix.h"
 
 namespace fyn {
@@ -42,7 +43,7 @@ kepo_matrix_t enter(InferMatrixMap &matrices, const std::string &name, kepo_matr
 }  // namespace
 
 int fill_dim(const NpuTensorDesc &tensor, InferDims &dims) {
-  const bool isPicture = isYuv420(tensor.cs) || tensor.cs == ZQYRA_COLORSPACE_I422;
+  const bool isPicture = yra::isZqyraYuv420(tensor.cs) || tensor.cs == ZQYRA_COLORSPACE_I422;
   if (!isPicture && tensor.layout > FYN_LAYOUT_NHWC) return -1;
   const bool channelsLast = !isPicture && tensor.layout == FYN_LAYOUT_NHWC;
   const int c = channelsLast ? 3 : 1, h = channelsLast ? 1 : 2, w = channelsLast ? 2 : 3;

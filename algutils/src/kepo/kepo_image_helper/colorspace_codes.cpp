@@ -1,12 +1,11 @@
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_image.h"
-#include "algutils/src/kepo/colorspace.h"
 
 // Codes above 100 without a row mean the picture colour space of the same number.
 uint32_t KEPO_Image_Colorspace_kepo2zqyra(uint32_t kepo_code) {
-  for (const yra::ColorSpace &space : yra::kColorSpaces) {
-    if (space.publicCode == static_cast<int>(kepo_code) && kepo_code != KEPO_YRA_COLORSPACE_NR) return space.code;
-  }
+  const uint32_t code = yra::kepoColorSpace(static_cast<int>(kepo_code)).code;
+  if (code != ZQYRA_COLORSPACE_NR) return code;
   if (kepo_code > 100 && kepo_code < 200) return kepo_code;
   ALG_LOG_ERR("invalid color space %d.\n", kepo_code);
   return ZQYRA_COLORSPACE_NR;

@@ -18,10 +18,6 @@ struct Batch {
   const int32_t *index;
 };
 
-// Images of subsampled chroma stand on three halves of their height when one matrix holds all.
-bool isYuv420(const yra::PlaneLayout &layout) {
-  return layout.stackedHalves == 3;
-}
 // Each plane is a channel of the matrix.
 bool isPlanar(const yra::PlaneLayout &layout) {
   return layout.makes == yra::kCube;
@@ -52,8 +48,8 @@ int checkShape(Where where, const yra::PlaneLayout &layout, const Batch &batch) 
   } else if (layout.planes > 0) {
     CHECK(channel == 1 && KEPO_MATRIX_TYPE_CHANNEL(type) == 1);
   }
-  if (isYuv420(layout) && mat_num == 1) CHECK(height % 3 == 0);
-  if (isYuv420(layout) && mat_num != 1) CHECK(height % 2 == 0);
+  if (layout.isYuv420() && mat_num == 1) CHECK(height % 3 == 0);
+  if (layout.isYuv420() && mat_num != 1) CHECK(height % 2 == 0);
   return 0;
 }
 
@@ -70,7 +66,7 @@ int checkPixels(Where where, const yra::PlaneLayout &layout, const SyncMatrix &m
 int checkFurther(Where where, const yra::PlaneLayout &layout, const Batch &batch) {
   const int32_t height = batch.mat[0]->size(2), width = batch.mat[0]->size(3);
   // A picture has one stride, and one for subsampled planes.
-  const int32_t stride = batch.mat[batch.mat_num > 1 && isYuv420(layout) ? 1 : 0]->stepi(2);
+  const int32_t stride = batch.mat[batch.mat_num > 1 && layout.isYuv420() ? 1 : 0]->stepi(2);
   for (int i = 1; i < batch.mat_num && i < layout.planes; ++i) {
     const SyncMatrix &matrix = *batch.mat[i];
     const int32_t index = batch.index[0], number = matrix.size(0), rows = matrix.size(2);
@@ -108,7 +104,7 @@ yra::PlanePlaces findPlanes(const yra::PlaneLayout &layout, const Batch &batch) 
     const int64_t offset = matrix.offset(batch.index) + (apart ? 0 : int64_t{places.count} * matrix.stepi(1));
     places.plane[places.count] = {m, offset, matrix.stepi(rows), matrix.size(rows), matrix.size(rows + 1), 1};
   }
-  if (isYuv420(layout) && !apart) {
+  if (layout.isYuv420() && !apart) {
     yra::unstack(layout, places.plane[0].cols, places.plane[0].rows / 3 * 2, places);
   }
   return places;
@@ -119,7 +115,7 @@ int describe(Where where, const Batch &batch, zqyra_pic_tag *yra_img, uint32_t f
   const uint32_t code = KEPO_Image_Colorspace_kepo2zqyra(color_space);
   const yra::PlaneLayout &layout = yra::planeLayout(code);
   if (code == ZQYRA_COLORSPACE_NR) return -1;
-  if (layout.planes > 1 && !isYuv420(layout) && !isPlanar(layout)) {
+  if (layout.planes > 1 && !layout.isYuv420() && !isPlanar(layout)) {
     ALG_LOG_ERR_AT(where, "unknown color_space = %d.\n", code);
     return -1;
   }
@@ -137,7 +133,7 @@ int describe(Where where, const Batch &batch, zqyra_pic_tag *yra_img, uint32_t f
   const bool counted = color_space <= KEPO_YRA_COLORSPACE_BGRP || color_space == KEPO_YRA_COLORSPACE_YUV444;
   info.channels = counted ? yra::channelsOf(layout) : 0;
   info.color_space = code;
-  if (isYuv420(layout)) info.uv_stride = static_cast<uint32_t>(places.plane[1].step);
+  if (layout.isYuv420()) info.uv_stride = static_cast<uint32_t>(places.plane[1].step);
   ALG_CHECK_STATUS(yra::fillAddresses(where, batch.mat, places, flag, picture));
   if (batch.mat_num == 1) yra::coverStackedChroma(layout, *batch.mat[0]);
   *yra_img = picture;

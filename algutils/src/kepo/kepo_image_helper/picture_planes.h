@@ -3,8 +3,8 @@
 #pragma once
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/src/algutils/SyncMatrix.h"
-#include "algutils/src/kepo/colorspace.h"
 
 namespace yra {
 

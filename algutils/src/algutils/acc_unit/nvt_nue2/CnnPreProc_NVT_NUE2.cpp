@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
@@ -42,8 +43,8 @@ bool isSupported(const kepo_image_t *images, uint32_t num, kepo_matrix_t input, 
   return std::all_of(images, images + num, [&](kepo_image_t image) {
     const int colorSpace = KEPO_Image_ColorSpace(image);
     if (ctrl.dst_cs == KEPO_YRA_COLORSPACE_YUV420SP) return colorSpace == KEPO_YRA_COLORSPACE_YUV420SP;
-    return ctrl.dst_cs == KEPO_YRA_COLORSPACE_Y && colorSpace >= KEPO_YRA_COLORSPACE_YUV420 &&
-           colorSpace <= KEPO_YRA_COLORSPACE_YUV420SP_VU;
+    return ctrl.dst_cs == KEPO_YRA_COLORSPACE_Y &&
+           (colorSpace == KEPO_YRA_COLORSPACE_Y || yra::isKepoYuv420(colorSpace));
   });
 }
 

@@ -7,44 +7,24 @@
 #include <optional>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/colorspace.h"
 #include "algutils/include/rgb_yuv.h"
 
 namespace {
 
 constexpr uint32_t kGrey = 0x808080;  // the same in every colour space
 
-// Which bytes of the colour make a pixel of a plane; byte 3 is 0.
-struct Plane {
-  int pixelSize;  // 0: there is no such plane
-  int components[4];
-  int shift;  // 1: half the columns and rows
+constexpr uint32_t kFilledSpaces[] = {
+    ZQYRA_COLORSPACE_I420,  ZQYRA_COLORSPACE_NV12,  ZQYRA_COLORSPACE_NV21,   ZQYRA_COLORSPACE_GRAY,
+    ZQYRA_COLORSPACE_RGB24, ZQYRA_COLORSPACE_BGR24, ZQYRA_COLORSPACE_RGB24P, ZQYRA_COLORSPACE_BGR24P,
+    ZQYRA_COLORSPACE_ARGB,  ZQYRA_COLORSPACE_RGBA,  ZQYRA_COLORSPACE_BGRA,
 };
 
-struct Layout {
-  uint32_t colorSpace;
-  bool isYuv;
-  Plane planes[3];
-};
-
-constexpr Plane kFirst{1, {0}, 0}, kSecond{1, {1}, 0}, kThird{1, {2}, 0};
-constexpr Layout kLayouts[] = {
-    {ZQYRA_COLORSPACE_I420, true, {kFirst, {1, {1}, 1}, {1, {2}, 1}}},
-    {ZQYRA_COLORSPACE_NV12, true, {kFirst, {2, {1, 2}, 1}}},
-    {ZQYRA_COLORSPACE_NV21, true, {kFirst, {2, {2, 1}, 1}}},
-    {ZQYRA_COLORSPACE_GRAY, true, {kFirst}},
-    {ZQYRA_COLORSPACE_RGB24, false, {{3, {0, 1, 2}, 0}}},
-    {ZQYRA_COLORSPACE_BGR24, false, {{3, {2, 1, 0}, 0}}},
-    {ZQYRA_COLORSPACE_RGB24P, false, {kFirst, kSecond, kThird}},
-    {ZQYRA_COLORSPACE_BGR24P, false, {kThird, kSecond, kFirst}},
-    {ZQYRA_COLORSPACE_ARGB, false, {{4, {3, 0, 1, 2}, 0}}},
-    {ZQYRA_COLORSPACE_RGBA, false, {{4, {0, 1, 2, 3}, 0}}},
-    {ZQYRA_COLORSPACE_BGRA, false, {{4, {2, 1, 0, 3}, 0}}},
-};
-
-const Layout *layoutOf(uint32_t colorSpace) {
-  const auto layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
-                                   [=](const Layout &each) { return each.colorSpace == colorSpace; });
-  return layout == std::end(kLayouts) ? nullptr : layout;
+// The byte of a colour that a letter of a sample order stands for; 0 for a byte without meaning.
+uint8_t sampleOf(uint32_t color, char letter) {
+  constexpr char kLetters[] = "YUVRGB";
+  const char *const found = strchr(kLetters, letter);
+  return found ? static_cast<uint8_t>(color >> (found - kLetters) % 3 * 8) : 0;
 }
 
 // Columns and rows from the first to behind the last.
@@ -115,26 +95,25 @@ int get_yuv_fill_color(const CNNPreProcessCscParam *param, const zqyra_pic_tag *
 int fillFixedScalePadAreas(zqyra_pic_tag *picture, uint32_t x, uint32_t y, uint32_t w, uint32_t h, uint32_t fill_color,
                            uint32_t csc_mode, uint8_t whole) {
   const zqyra_image_info_tag &info = picture->image_info;
-  const Layout *const layout = layoutOf(info.color_space);
-  if (!layout) {
-    ALG_LOG_ERR("not support fill color : %d only support %d colors\n", info.color_space, int(std::size(kLayouts)));
+  if (std::find(std::begin(kFilledSpaces), std::end(kFilledSpaces), info.color_space) == std::end(kFilledSpaces)) {
+    ALG_LOG_ERR("not support fill color : %d only support %d colors\n", info.color_space,
+                int(std::size(kFilledSpaces)));
     return -300;
   }
-  const auto color = layout->isYuv ? yuvOf(fill_color, yra::cscModeFromEnvironment(csc_mode), YRA_HERE) : fill_color;
+  const yra::PlaneLayout &layout = yra::planeLayout(info.color_space);
+  const char *order = yra::sampleOrder(info.color_space);
+  const auto color = order[0] == 'Y' ? yuvOf(fill_color, yra::cscModeFromEnvironment(csc_mode), YRA_HERE) : fill_color;
   if (!color) return -1;
   void *const addresses[] = {picture->buffer_addr1.addr1, picture->buffer_addr1.addr2, picture->buffer_addr1.addr3};
-  for (int i = 0; i < 3; ++i) {
-    if (layout->planes[i].pixelSize > 0 && !addresses[i]) return -1;
-  }
+  if (std::count(addresses, addresses + layout.planes, nullptr) > 0) return -1;
 
-  const uint8_t components[] = {uint8_t(*color), uint8_t(*color >> 8), uint8_t(*color >> 16), 0};
   const auto within = [](size_t position, size_t size) { return std::min(position, size); };
   const Area free{within(x, info.width), within(y, info.height), within(size_t{x} + w, info.width),
                   within(size_t{y} + h, info.height)};
-  for (int i = 0; i < 3; ++i) {
-    const auto &[pixelSize, order, shift] = layout->planes[i];
-    if (pixelSize == 0) break;
-    const uint8_t pixel[] = {components[order[0]], components[order[1]], components[order[2]], components[order[3]]};
+  for (int i = 0; i < layout.planes; ++i) {
+    const int pixelSize = layout.plane[i].channels, shift = layout.plane[i].colDivisor / 2;
+    uint8_t pixel[4];
+    for (int k = 0; k < pixelSize; ++k) pixel[k] = sampleOf(*color, *order++);
     paintOutside(static_cast<uint8_t *>(addresses[i]), shift ? info.uv_stride : info.stride, info.width >> shift,
                  info.height >> shift, whole ? Area{} : free.halved(shift), pixel, pixelSize);
   }

@@ -2,13 +2,14 @@
 
 #include <initializer_list>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/letterbox.h"
 
 namespace {
 
-using yra::isYuv420;
+using yra::isKepoYuv420;
 
 // Corners are inclusive: an even place is one to begin at, an odd one to end at.
 void alignCorners(KEPO_Rect_t &rect) {
@@ -91,7 +92,7 @@ int get_src_rect(KEPO_Rect_t *rect, const kepo_image_t *images, const KEPO_Rect_
 
 int get_cvt_flags(uint32_t *src_need_align, uint32_t *dst_need_align, int32_t src_cs, int32_t dst_cs,
                   uint32_t is_cvt_first) {
-  const bool fromYuv = isYuv420(src_cs), toYuv = isYuv420(dst_cs);
+  const bool fromYuv = isKepoYuv420(src_cs), toYuv = isKepoYuv420(dst_cs);
   *src_need_align = *dst_need_align = 0;
   if ((fromYuv && dst_cs == KEPO_YRA_COLORSPACE_Y) || (isPlain(src_cs) && isPlain(dst_cs))) return 0;
   // Whatever is resized in the source's colour space has the source's needs.
@@ -143,7 +144,7 @@ int set_dst_fill_flag(const kepo_image_t *images, const CNNPreProcessParam *para
   }
   const bool isFilledLast = csc && csc->is_cvt_first;
   const int32_t filled = isFilledLast ? static_cast<int32_t>(ctrl->dst_cs) : KEPO_Image_ColorSpace(images[0]);
-  ctrl->dst_fill_result = isYuv420(filled) ? 2 : 1;
+  ctrl->dst_fill_result = isKepoYuv420(filled) ? 2 : 1;
   return 0;
 }
 

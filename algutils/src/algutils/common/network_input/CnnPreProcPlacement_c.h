@@ -33,12 +33,6 @@ int allImagesShareBuffers(const kepo_image_t *images, int32_t count);
 
 namespace yra {
 
-// Of the KEPO_YRA_COLORSPACE_*: whether four pixels share their chroma.
-constexpr bool isYuv420(int32_t colorSpace) {
-  return colorSpace == KEPO_YRA_COLORSPACE_YUV420 || colorSpace == KEPO_YRA_COLORSPACE_YUV420SP ||
-         colorSpace == KEPO_YRA_COLORSPACE_YUV420SP_VU;
-}
-
 // The rectangles of a call, by its dst_rect_flag. Null: there are none.
 struct InputRects {
   const KEPO_Rect_t *src;

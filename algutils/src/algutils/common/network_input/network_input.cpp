@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
@@ -205,8 +206,8 @@ bool NetworkInput::openSource(uint32_t i, bool align, zqyra_pic_tag &src) {
     return false;
   }
   const int32_t colorSpace = KEPO_Image_ColorSpace(image);
-  const bool isLumaTaken = ctrl_.dst_cs == KEPO_YRA_COLORSPACE_Y && colorSpace >= KEPO_YRA_COLORSPACE_YUV420 &&
-                           colorSpace <= KEPO_YRA_COLORSPACE_YUV420SP_VU;
+  const bool isLumaTaken =
+      ctrl_.dst_cs == KEPO_YRA_COLORSPACE_Y && (colorSpace == KEPO_YRA_COLORSPACE_Y || yra::isKepoYuv420(colorSpace));
   if (isLumaTaken) src.image_info.color_space = ZQYRA_COLORSPACE_GRAY;
   return KEPO_Image_ForEachMatrix(image, KEPO_Matrix_Read, isLumaTaken) == 0;
 }

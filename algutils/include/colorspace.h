@@ -33,6 +33,9 @@ struct PlaneLayout {
   int stackedHalves = 0;       // rows of the stacked form, in halves of the height
   bool chromaInOne = false;    // the chroma planes may be one matrix of three dimensions
   bool always16U = false;      // whatever type is asked for
+
+  // Whether four pixels share their chroma, so that one matrix of all planes has three halves of the height.
+  constexpr bool isYuv420() const { return stackedHalves == 3; }
 };
 
 // What the application's pictures of a colour space are.
@@ -128,6 +131,23 @@ constexpr const ColorSpace &colorSpace(uint32_t code) {
     if (space.code == code) return space;
   }
   return kNoColorSpace;
+}
+
+// The row of a kepo_yra_colorspace_e; kNoColorSpace when there is none.
+constexpr const ColorSpace &kepoColorSpace(int publicCode) {
+  for (const ColorSpace &space : kColorSpaces) {
+    if (space.publicCode == publicCode && publicCode != KEPO_YRA_COLORSPACE_NR) return space;
+  }
+  return kNoColorSpace;
+}
+
+// Whether a colour space is YUV 4:2:0, in the pictures' numbering (zqyra_colorspace_e) and in that of images
+// (kepo_yra_colorspace_e).
+constexpr bool isZqyraYuv420(uint32_t code) {
+  return colorSpace(code).layout.isYuv420();
+}
+constexpr bool isKepoYuv420(int publicCode) {
+  return kepoColorSpace(publicCode).layout.isYuv420();
 }
 
 constexpr const PlaneLayout &planeLayout(uint32_t code) {
