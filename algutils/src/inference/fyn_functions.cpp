@@ -1,14 +1,19 @@
 // The plain functions. Each leads to an operation of the engine.
 #include <cstring>
-#include <exception>
 #include <type_traits>
 
 #include "algutils/include/alg_log.h"
 #include "algutils/src/inference/IInference.h"
+#include "sdk/core/guard.h"
 
 using fyn::IInference;
 
 namespace {
+
+void logException(const char *what) {
+  ALG_LOG_ERR("Standard exception: %s\n", what);
+}
+constexpr yra::Guard guarded(logException);
 
 // A name as callers hand it over; null is a name that nothing has.
 struct Name {
@@ -19,11 +24,7 @@ struct Name {
 // Without an engine, and when the operation throws, the answer is -1 or null.
 template <class Result, class... Params, class... Args>
 Result call(IInference *engine, Result (IInference::*operation)(Params...), Args... args) {
-  try {
-    if (engine) return (engine->*operation)(args...);
-  } catch (const std::exception &exception) {
-    ALG_LOG_ERR("Standard exception: %s\n", exception.what());
-  }
+  if (engine) return guarded([&] { return (engine->*operation)(args...); });
   if constexpr (std::is_pointer_v<Result>) return nullptr;
   if constexpr (std::is_same_v<Result, int>) return -1;
 }
@@ -132,13 +133,10 @@ int FYN_get_meminfo_u64(IInference *engine, uint64_t *size, uint32_t type) {
 IInference *FYN_CreateInferEngine_u64(const char *engine_name, uint32_t dev_type, uint32_t dev_id, uint32_t batch_size,
                                       uint64_t reserved0, uint64_t reserved1, const char *weights_file,
                                       const void *weights_data, uint64_t weights_size, uint32_t infer_dtype,
-                                      const char *net_type, const fyn_infer_cfg_t *cfg) try {
+                                      const char *net_type, const fyn_infer_cfg_t *cfg) {
   const fyn::CreateParam param{dev_type,     dev_id,       batch_size,  reserved0, reserved1, weights_file,
                                weights_data, weights_size, infer_dtype, net_type,  cfg};
-  return fyn::createInfernceEngine_u64(Name{engine_name}, param).release();
-} catch (const std::exception &exception) {
-  ALG_LOG_ERR("Standard exception: %s\n", exception.what());
-  return nullptr;
+  return guarded([&] { return fyn::createInfernceEngine_u64(Name{engine_name}, param).release(); });
 }
 
 IInference *FYN_CreateInferEngine(const char *engine_name, uint32_t dev_type, uint32_t dev_id, uint32_t batch_size,

@@ -1,10 +1,9 @@
 // The graph framework's log and its checks. Include it first.
 #pragma once
 
-#include <exception>
-
 #define ALG_LOG_TAG "zqgrv"
 #include "algutils/include/alg_log.h"
+#include "sdk/core/guard.h"
 
 enum : uint32_t { ZQYRA_ALG_LOG_FATAL = 1 };
 #define GRV_LOG_FATAL(...) ALG_LOG_AT((YRA_HERE), ZQYRA_ALG_LOG_FATAL, "Fatal", __VA_ARGS__)
@@ -22,15 +21,9 @@ enum : uint32_t { ZQYRA_ALG_LOG_FATAL = 1 };
 
 namespace KEPO::GRV {
 
-// For plain functions, whose callers may be in C: turns an exception into -1.
-template <class F>
-int32_t guarded(F f) {
-  try {
-    return f();
-  } catch (const std::exception &exception) {
-    ALG_LOG_ERR("Standard exception: %s\n", exception.what());
-    return -1;
-  }
+inline void logException(const char *what) {
+  ALG_LOG_ERR("Standard exception: %s\n", what);
 }
+inline constexpr yra::Guard guarded(logException);
 
 }  // namespace KEPO::GRV

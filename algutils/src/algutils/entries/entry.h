@@ -16,14 +16,13 @@
 // The log shows conditions as they are written, so write them as the caller shall read them.
 #pragma once
 
-#include <exception>
-
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsPlatform.h"
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
+#include "sdk/core/guard.h"
 
 // Ranges are written with both ends, also where the lower one is 0 and the value unsigned.
 #pragma GCC diagnostic ignored "-Wtype-limits"
@@ -33,16 +32,10 @@ extern "C" bool Matrix_Has_Active(const kepo_matrix_t *matrices, int32_t num);
 
 namespace algutils {
 
-// Runs the function and turns an exception into -1.
-template <class F>
-int guarded(F f) {
-  try {
-    return f();
-  } catch (const std::exception &exception) {
-    ALG_LOG_ERR("Standard exception: %s\n", exception.what());
-    return -1;
-  }
+inline void logException(const char *what) {
+  ALG_LOG_ERR("Standard exception: %s\n", what);
 }
+inline constexpr yra::Guard guarded(logException);
 
 inline AlgUtilsPlatform *platformOf(void *handle) {
   return static_cast<AlgUtilsPlatform *>(handle);
