@@ -15,6 +15,7 @@
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/include/kepo_owner.h"
 #include "algutils/include/numbers.h"
 #include "graph/include/kepo_grv.h"
 #include "platform/novatek/startup.h"
@@ -34,10 +35,6 @@ constexpr char kUsage[] =
 
 constexpr int kValuesShown = 8;
 
-// A handle with the function that ends it.
-template <class Handle>
-using Owner = std::unique_ptr<std::remove_pointer_t<Handle>, int (*)(Handle)>;
-
 // What went wrong; empty when nothing did. The reason is in the library's log.
 using Failure = std::string;
 
@@ -53,9 +50,9 @@ int headerNumber(std::istream &file) {
 }
 
 // Null when the file is no whole picture.
-Owner<kepo_image_t> readPicture(const char *path) {
+yra::OwnedImage readPicture(const char *path) {
   constexpr int kLargestSide = 16384;
-  Owner<kepo_image_t> picture(nullptr, KEPO_Image_Destroy);
+  yra::OwnedImage picture;
   std::ifstream file(path, std::ios::binary);
   if (file.get() != 'P' || file.get() != '6') return picture;
   const int width = headerNumber(file);
@@ -63,12 +60,10 @@ Owner<kepo_image_t> readPicture(const char *path) {
   if (headerNumber(file) != 255 || !isspace(file.get()) || width > kLargestSide || height > kLargestSide)
     return picture;
 
-  kepo_image_t image = nullptr;
-  if (KEPO_Image_Create(&image, width, height, KEPO_YRA_COLORSPACE_RGB, KEPO_MATRIX_8U, nullptr, 0, 0) != 0) {
+  if (KEPO_Image_Create(picture.slot(), width, height, KEPO_YRA_COLORSPACE_RGB, KEPO_MATRIX_8U, nullptr, 0, 0) != 0) {
     return picture;
   }
-  picture.reset(image);
-  const yra::ImageView view = yra::openImage(image, yra::Access::write);
+  const yra::ImageView view = yra::openImage(picture, yra::Access::write);
   for (int y = 0; view && y < height; ++y) file.read(view.planes[0].row<char>(y), 3 * width);
   if (!view || !file) picture.reset();
   return picture;
@@ -123,7 +118,7 @@ bool printOutput(std::ostream &out, const char *name, kepo_matrix_t matrix) {
 Failure runModel(const char *model_path, const char *key_path, const char *picture_path, std::ostream &out) {
   std::string key;
   if (!(std::ifstream(key_path) >> key)) return fail("cannot read a key from", key_path);
-  const Owner<kepo_image_t> picture = readPicture(picture_path);
+  const yra::OwnedImage picture = readPicture(picture_path);
   if (!picture) return fail("cannot read a binary PPM picture from", picture_path);
 
   kepo_grv_platform_config_t platform{};
@@ -131,16 +126,16 @@ Failure runModel(const char *model_path, const char *key_path, const char *pictu
   platform.platform_type = PLATFORM_TYPE;
   kepo_ctx_t context = nullptr;
   if (KEPO_GRV_Ctx_Create(&context, &platform) != KEPO_GRV_SOK) return fail("cannot make a context for", model_path);
-  const Owner<kepo_ctx_t> context_owner(context, KEPO_GRV_Ctx_Destroy);
+  const yra::Owned<kepo_ctx_t, KEPO_GRV_Ctx_Destroy> context_owner(context);
 
   kepo_graph_t graph = nullptr;
   if (KEPO_GRV_Graph_Create(&graph, model_path, key.c_str()) != KEPO_GRV_SOK)
     return fail("cannot load", model_path) + " with the key in " + key_path;
-  const Owner<kepo_graph_t> graph_owner(graph, KEPO_GRV_Graph_Destroy);
+  const yra::Owned<kepo_graph_t, KEPO_GRV_Graph_Destroy> graph_owner(graph);
 
   kepo_engine_t engine = nullptr;
   if (KEPO_GRV_Engine_Create(&engine, graph, context) != KEPO_GRV_SOK) return fail("no engine for", model_path);
-  const Owner<kepo_engine_t> engine_owner(engine, KEPO_GRV_Engine_Destroy);
+  const yra::Owned<kepo_engine_t, KEPO_GRV_Engine_Destroy> engine_owner(engine);
 
   kepo_image_t image = picture.get();
   for (const char *const name : blobNames(graph, KEPO_GRV_Graph_GetInputBlobNames)) {

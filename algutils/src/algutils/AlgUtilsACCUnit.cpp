@@ -72,7 +72,6 @@ void AlgUtilsACCUnit::destroy(AlgUtilsACCUnit *unit) {
 }
 
 AlgUtilsACCUnit::~AlgUtilsACCUnit() {
-  if (scratch_buffer) KEPO_Buffer_Destroy(scratch_buffer);
   if (dictionary) DictDestroy();
 }
 

@@ -6,12 +6,12 @@
 #include <set>
 #include <string>
 
-#include "algutils/include/kepo_types.h"
+#include "algutils/include/kepo_owner.h"
 
 namespace fyn {
 
 struct InferMatrixEntry {
-  kepo_matrix_t matrix;       // over the blob's memory; owned
+  yra::OwnedMatrix matrix;    // over the blob's memory
   kepo_matrix_t user_matrix;  // the caller's, or null
 };
 using InferMatrixMap = std::map<std::string, InferMatrixEntry>;  // by blob name
@@ -51,7 +51,7 @@ class InferenceUtils {
   int set_out_matrix_map(int batch, Mark mark) const;
   int out_matrix_map_post_proc(int batch) const;
   // Destroys the matrices over blobs.
-  static void release_matrix_map(InferMatrixMap &matrices);
+  static void release_matrix_map(InferMatrixMap &matrices) { matrices.clear(); }
 
   InferMatrixMap input_matrices_;
   InferMatrixMap output_matrices_;

@@ -112,9 +112,4 @@ int InferenceUtils::data_convert(kepo_matrix_t src, kepo_matrix_t dst) const {
   return 0;
 }
 
-void InferenceUtils::release_matrix_map(InferMatrixMap &matrices) {
-  for (auto &[name, entry] : matrices) KEPO_Matrix_Destroy(entry.matrix);
-  matrices.clear();
-}
-
 }  // namespace fyn

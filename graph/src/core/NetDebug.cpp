@@ -16,11 +16,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-struct MatrixDestroy {
-  void operator()(kepo_matrix_t matrix) const { KEPO_Matrix_Destroy(matrix); }
-};
-using OwnedMatrix = std::unique_ptr<std::remove_pointer_t<kepo_matrix_t>, MatrixDestroy>;
-
 int32_t checkSlots(const grv_debug_bottom_list_t &list, uint32_t i) {
   for (uint32_t k = 0; k < std::size(list.infos[i].matrix); ++k) {
     if (!list.infos[i].matrix[k]) continue;
@@ -65,20 +60,20 @@ int32_t namedBottoms(const INode &node, const grv_debug_bottom_list_t &list, uin
 
 // All or none: a matrix that its caller never got would overwrite the node's input all the same.
 int32_t addDebugBottoms(INode &node, const Names &bottoms) {
-  std::map<std::string, OwnedMatrix> made;
+  std::map<std::string, yra::OwnedMatrix> made;
   for (const std::string &bottom : bottoms) {
     if (node.m_debug_bottoms.count(bottom) != 0) continue;
     kepo_matrix_t own = nullptr;
     int32_t s32Ret = node.m_workspace->get_buffer_matrix(bottom, node.m_name, own);
     GRV_CHECK(s32Ret == 0);
-    kepo_matrix_t twin = nullptr;
-    s32Ret = KEPO_Matrix_Create2(&twin, KEPO_Matrix_Ndims(own), KEPO_Matrix_Sizes(own), KEPO_Matrix_Steps(own),
+    yra::OwnedMatrix twin;
+    s32Ret = KEPO_Matrix_Create2(twin.slot(), KEPO_Matrix_Ndims(own), KEPO_Matrix_Sizes(own), KEPO_Matrix_Steps(own),
                                  KEPO_Matrix_Type(own), nullptr, nullptr, KEPO_BUFFER_F_READ_KEEP);
     GRV_CHECK(s32Ret == 0);
-    made[bottom].reset(twin);
     GRV_CHECK_TEXT(KEPO_Matrix_AddMemHandle(twin, node.m_hMem) == 0, "s32Ret == 0");
+    made[bottom] = std::move(twin);
   }
-  for (auto &[bottom, matrix] : made) node.m_debug_bottoms[bottom] = matrix.release();
+  node.m_debug_bottoms.merge(made);
   return KEPO_GRV_SOK;
 }
 
@@ -90,10 +85,9 @@ int32_t convertActiveRows(void *utils_handle, kepo_matrix_t debug, kepo_matrix_t
   if (KEPO_Matrix_SetActiveRange(debug, 0, rows->start, rows->length) != 0) return -1;
   if (rows->start == 0) return ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &debug, 1, &own);
 
-  kepo_matrix_t from = nullptr, to = nullptr;  // the conversion refuses rows that begin elsewhere
+  yra::OwnedMatrix from, to;  // the conversion refuses rows that begin elsewhere
   const bool viewed = viewBatch(from, debug, *rows) == 0 && viewBatch(to, own, *rows) == 0;
-  const OwnedMatrix views[] = {OwnedMatrix(from), OwnedMatrix(to)};
-  return viewed ? ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, &from, 1, &to) : -1;
+  return viewed ? ZQYRA_ALG_Utils_DataTypeConvert(utils_handle, from.slot(), 1, to.slot()) : -1;
 }
 
 }  // namespace
@@ -132,7 +126,6 @@ int32_t fill_debug_bottom_matrix(INode &node) {
 }
 
 void dropDebugBottoms(INode &node) {
-  for (const auto &[bottom, matrix] : node.m_debug_bottoms) KEPO_Matrix_Destroy(matrix);
   node.m_debug_bottoms.clear();
 }
 

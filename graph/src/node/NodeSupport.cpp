@@ -22,12 +22,12 @@ int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader) {
   return batch ? setActiveBatch(matrix, batch->length) : -1;
 }
 
-int32_t viewBatch(kepo_matrix_t &view, kepo_matrix_t matrix, ActiveBatch batch) {
+int32_t viewBatch(yra::OwnedMatrix &view, kepo_matrix_t matrix, ActiveBatch batch) {
   const int32_t start[KEPO_MATRIX_MAX_DIMS] = {batch.start};
   int32_t sizes[KEPO_MATRIX_MAX_DIMS];
   std::copy_n(KEPO_Matrix_Sizes(matrix), KEPO_Matrix_Ndims(matrix), sizes);
   sizes[0] = batch.length;
-  return KEPO_Matrix_CreateSubMatrix(&view, matrix, start, sizes, 1);
+  return KEPO_Matrix_CreateSubMatrix(view.slot(), matrix, start, sizes, 1);
 }
 
 uint64_t bytesOf(kepo_matrix_t matrix) {
@@ -49,17 +49,12 @@ bool hasChromaRows(uint32_t color_space) {
 }
 
 kepo_matrix_t OwnedMatrices::create(int32_t ndims, const int32_t sizes[], uint32_t type) {
-  m_matrices.reserve(m_matrices.size() + 1);  // nothing throws once there is a matrix
-  kepo_matrix_t matrix = nullptr;
-  if (KEPO_Matrix_Create2(&matrix, ndims, sizes, nullptr, type, nullptr, nullptr, KEPO_BUFFER_F_READ_KEEP) != 0) {
+  yra::OwnedMatrix matrix;
+  if (KEPO_Matrix_Create2(matrix.slot(), ndims, sizes, nullptr, type, nullptr, nullptr, KEPO_BUFFER_F_READ_KEEP) != 0) {
     return nullptr;
   }
-  if (KEPO_Matrix_AddMemHandle(matrix, m_memory) != 0 || !KEPO_Matrix_Ptr2(matrix, nullptr)) {
-    KEPO_Matrix_Destroy(matrix);
-    return nullptr;
-  }
-  m_matrices.push_back(matrix);
-  return matrix;
+  if (KEPO_Matrix_AddMemHandle(matrix, m_memory) != 0 || !KEPO_Matrix_Ptr2(matrix, nullptr)) return nullptr;
+  return m_matrices.emplace_back(std::move(matrix));
 }
 
 kepo_matrix_t OwnedMatrices::createLike(kepo_matrix_t shape, uint32_t type) {
@@ -68,13 +63,9 @@ kepo_matrix_t OwnedMatrices::createLike(kepo_matrix_t shape, uint32_t type) {
 
 int32_t OwnedMatrices::destroy() {
   auto next = m_matrices.begin();
-  while (next != m_matrices.end() && KEPO_Matrix_Destroy(*next) == 0) ++next;
+  while (next != m_matrices.end() && next->destroy() == 0) ++next;
   m_matrices.erase(m_matrices.begin(), next);
   return m_matrices.empty() ? 0 : -1;
-}
-
-BatchConverter::~BatchConverter() {
-  if (m_view) KEPO_Matrix_Destroy(m_view);
 }
 
 int32_t BatchConverter::convert(void *utils_handle, kepo_matrix_t src, kepo_matrix_t dst) {

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "algutils/include/kepo_types.h"
+#include "algutils/include/kepo_owner.h"
 #include "graph/include/inner/node/commands.h"
 
 namespace KEPO::GRV {
@@ -31,8 +31,8 @@ std::optional<ActiveBatch> activeBatch(kepo_matrix_t matrix);
 // Makes the first entries the active ones: so many, or as many as another matrix has. 0, or negative.
 int32_t setActiveBatch(kepo_matrix_t matrix, int32_t length);
 int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader);
-// Makes a matrix of these entries alone, on the same memory, or moves one made here. The caller's. 0, or negative.
-int32_t viewBatch(kepo_matrix_t &view, kepo_matrix_t matrix, ActiveBatch batch);
+// Makes a matrix of these entries alone, on the same memory, or moves one made here. 0, or negative.
+int32_t viewBatch(yra::OwnedMatrix &view, kepo_matrix_t matrix, ActiveBatch batch);
 
 // Of all entries of dimension 0.
 uint64_t bytesOf(kepo_matrix_t matrix);
@@ -48,9 +48,6 @@ bool hasChromaRows(uint32_t color_space);
 class OwnedMatrices {
  public:
   explicit OwnedMatrices(zqyra_utils_mem_hndl_s *memory) : m_memory(memory) {}
-  ~OwnedMatrices() { destroy(); }
-  OwnedMatrices(const OwnedMatrices &) = delete;
-  OwnedMatrices &operator=(const OwnedMatrices &) = delete;
 
   // A dense matrix that has its memory at once, so that no run allocates. Null: there is none, and nothing was taken.
   kepo_matrix_t create(int32_t ndims, const int32_t sizes[], uint32_t type);
@@ -60,22 +57,17 @@ class OwnedMatrices {
 
  private:
   zqyra_utils_mem_hndl_s *const m_memory;
-  std::vector<kepo_matrix_t> m_matrices;
+  std::vector<yra::OwnedMatrix> m_matrices;
 };
 
 // Converts the active entries of a matrix, wherever they begin, to the element type and storage order of another.
 class BatchConverter {
  public:
-  BatchConverter() = default;
-  ~BatchConverter();
-  BatchConverter(const BatchConverter &) = delete;
-  BatchConverter &operator=(const BatchConverter &) = delete;
-
   // The destination's active entries must be its first, and as many: followBatch. 0, or negative.
   int32_t convert(void *utils_handle, kepo_matrix_t src, kepo_matrix_t dst);
 
  private:
-  kepo_matrix_t m_view = nullptr;  // of the last source that did not begin at 0; kept only to be moved to the next
+  yra::OwnedMatrix m_view;  // of the last source that did not begin at 0; kept only to be moved to the next
 };
 
 // A text field of a record, which the sender may have left without its end.

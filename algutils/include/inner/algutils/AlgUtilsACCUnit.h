@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "algutils/include/inner/algutils/IAlgUtils.h"
+#include "algutils/include/kepo_owner.h"
 
 struct nlp_dict;
 
@@ -84,7 +85,7 @@ class AlgUtilsACCUnit : public IAlgUtils {
   };
   CallStatistics callStatistics[kOpIdCount];
 
-  kepo_buffer_t scratch_buffer = nullptr;
+  yra::OwnedBuffer scratch_buffer;
   std::vector<uint8_t> scratch_vector;
   nlp_dict *dictionary = nullptr;  // of the dictionary kernels; released through DictDestroy
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "algutils/include/kepo_owner.h"
 #include "algutils/include/zqyra_alg_utils_types.h"
 
 class AlgUtilsACCUnit;
@@ -16,11 +17,11 @@ struct FeatureMatchHandle {
 // The kernel reads the parameters from the leading part.
 struct ProposalHandle {
   zqyra_alg_utils_proposal_param_tag param;
-  kepo_matrix_t ratios;
-  kepo_matrix_t scales;
-  kepo_matrix_t anchors;    // base anchors: x1, y1, x2, y2
-  kepo_matrix_t keep;       // indices of the boxes that are kept
-  kepo_matrix_t proposals;  // a row for each anchor and position
+  yra::OwnedMatrix ratios;
+  yra::OwnedMatrix scales;
+  yra::OwnedMatrix anchors;    // base anchors: x1, y1, x2, y2
+  yra::OwnedMatrix keep;       // indices of the boxes that are kept
+  yra::OwnedMatrix proposals;  // a row for each anchor and position
   uint32_t mem_size;
 };
 

@@ -19,9 +19,9 @@ int creationFailed(int line, const char *text) {
 }
 
 // Of one dimension when the columns are 0. Gives its memory, announced for writing, or null.
-void *addMatrix(ProposalHandle &proposal, kepo_matrix_t &matrix, uint32_t rows, int32_t columns, uint32_t type) {
+void *addMatrix(ProposalHandle &proposal, yra::OwnedMatrix &matrix, uint32_t rows, int32_t columns, uint32_t type) {
   const int32_t sizes[] = {static_cast<int32_t>(rows), columns};
-  if (KEPO_Matrix_Create2(&matrix, columns == 0 ? 1 : 2, sizes, nullptr, type, nullptr, nullptr, 0) != 0)
+  if (KEPO_Matrix_Create2(matrix.slot(), columns == 0 ? 1 : 2, sizes, nullptr, type, nullptr, nullptr, 0) != 0)
     return nullptr;
   proposal.mem_size = yra::saturate<uint32_t>(proposal.mem_size + int64_t{KEPO_Matrix_Stepi(matrix, 0)} * rows);
   return yra::writeView<uint8_t>(matrix).data();
@@ -42,7 +42,7 @@ void fillAnchors(const Param &param, float *corner) {
 }
 
 bool addMatrices(ProposalHandle &proposal, const Param &param, uint32_t rows) {
-  const auto addFloats = [&proposal](kepo_matrix_t &matrix, uint32_t count, int32_t columns) {
+  const auto addFloats = [&proposal](yra::OwnedMatrix &matrix, uint32_t count, int32_t columns) {
     return static_cast<float *>(addMatrix(proposal, matrix, count, columns, KEPO_MATRIX_32F));
   };
   float *const ratios = addFloats(proposal.ratios, param.ratio_size, 0);
@@ -77,8 +77,7 @@ int ZQYRA_ALG_Proposal_Create(void *handle, ProposalHandle **proposal_handle,
   const uint64_t positions = uint64_t{proposal_param.bottom_item_w} * proposal_param.bottom_item_h;
   ALG_CHECK(anchors <= INT32_MAX / positions);
 
-  std::unique_ptr<ProposalHandle, decltype(&ZQYRA_ALG_Proposal_Destroy)> proposal(new (std::nothrow) ProposalHandle{},
-                                                                                  ZQYRA_ALG_Proposal_Destroy);
+  std::unique_ptr<ProposalHandle> proposal(new (std::nothrow) ProposalHandle{});
   if (!proposal) return creationFailed(__LINE__, "ALG_Proposal_Create create handle error!\n");
   proposal->param = proposal_param;
   proposal->param.ratio = proposal->param.scale = nullptr;  // they are the caller's
@@ -103,16 +102,12 @@ int ZQYRA_ALG_Proposal_Process(void *handle, ProposalHandle *proposal_handle, ke
   ALG_CHECK(bottom_im_info != NULL);
   ALG_CHECK(top_roi != NULL);
   return algutils::run(handle, &AlgUtilsPlatform::Proposal, proposal_handle, bottom_score, bottom_anchor,
-                       bottom_im_info, top_roi, top_score, proposal_handle->anchors, proposal_handle->keep,
-                       proposal_handle->proposals);
+                       bottom_im_info, top_roi, top_score, proposal_handle->anchors.get(), proposal_handle->keep.get(),
+                       proposal_handle->proposals.get());
 }
 
 int ZQYRA_ALG_Proposal_Destroy(ProposalHandle *proposal_handle) {
   if (!proposal_handle) return KEPO_BAD_PARAMETER;
-  for (const kepo_matrix_t matrix : {proposal_handle->ratios, proposal_handle->scales, proposal_handle->anchors,
-                                     proposal_handle->proposals, proposal_handle->keep}) {
-    if (matrix) KEPO_Matrix_Destroy(matrix);
-  }
   delete proposal_handle;
   return 0;
 }

@@ -32,11 +32,11 @@ NPUInferenceFactory factory;
 kepo_matrix_t inUse(const InferMatrixMap &matrices, const std::string &name) {
   const auto entry = matrices.find(name);
   if (entry == matrices.end()) return nullptr;
-  return entry->second.user_matrix ? entry->second.user_matrix : entry->second.matrix;
+  return entry->second.user_matrix ? entry->second.user_matrix : entry->second.matrix.get();
 }
 
 kepo_matrix_t enter(InferMatrixMap &matrices, const std::string &name, kepo_matrix_t matrix) {
-  if (matrix) matrices.emplace(name, InferMatrixEntry{matrix, nullptr});
+  if (matrix) matrices.emplace(name, InferMatrixEntry{yra::OwnedMatrix(matrix), nullptr});
   return matrix;
 }
 

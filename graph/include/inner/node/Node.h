@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "algutils/include/kepo_owner.h"
 #include "graph/include/inner/node/NodeType.h"
 #include "graph/include/inner/node/commands.h"
 
@@ -77,7 +78,7 @@ class INode : public INodeBase {
   int32_t m_output_name_state = 0;
 
   // A caller's own inputs, by blob; the net's.
-  std::map<std::string, kepo_matrix_t> m_debug_bottoms;
+  std::map<std::string, yra::OwnedMatrix> m_debug_bottoms;
 
   // Of a node made of plain functions, else null.
   register_node_share_t *m_register_node_share = nullptr;

@@ -30,12 +30,11 @@ int AlgUtilsACCUnit::update_kepo_buffer(uint64_t size) {
       KEPO_Buffer_SetActiveRange(scratch_buffer, 0, rounded);
       return 0;
     }
-    KEPO_Buffer_Destroy(std::exchange(scratch_buffer, nullptr));
+    scratch_buffer.reset();
   }
-  const int status = KEPO_Buffer_Create(&scratch_buffer, rounded, nullptr, nullptr, 0);
+  const int status = KEPO_Buffer_Create(scratch_buffer.slot(), rounded, nullptr, nullptr, 0);
   if (status != 0) {
     ALG_LOG_ERR("Buffer_Create failed.\n");
-    scratch_buffer = nullptr;
     return status;
   }
   if (unitContext->mem_handle) KEPO_Buffer_AddMemHandle(scratch_buffer, unitContext->mem_handle);
@@ -56,7 +55,7 @@ void *AlgUtilsACCUnit::scratchBytes(uint64_t size) {
   KEPO_Buffer_Discard(scratch_buffer);
   void *const memory = yra::openBuffer(scratch_buffer, yra::Access::readWrite);
   // A buffer takes all its memory at once. If this one stayed, every smaller request would fail with it.
-  if (!memory) KEPO_Buffer_Destroy(std::exchange(scratch_buffer, nullptr));
+  if (!memory) scratch_buffer.reset();
   return memory;
 }
 

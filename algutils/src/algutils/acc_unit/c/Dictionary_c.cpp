@@ -24,7 +24,7 @@ struct nlp_dict {
   };
   enum Slot { kUnknown, kPadding, kAdded, kSlots };
 
-  kepo_matrix_t pairs = nullptr;  // a Pair in each row: the words, and room for one more
+  yra::OwnedMatrix pairs;  // a Pair in each row: the words, and room for one more
   Special specials[kSlots] = {{}, {}, {0, false, true, 0}};
   uint32_t count = 0;  // of the pairs in use, which are sorted
 };
@@ -37,7 +37,7 @@ using yra::load;
 
 int fill(nlp_dict &dict, const int32_t *ids, int32_t size, zqyra_utils_mem_hndl_s *memory) {
   ALG_CHECK(size < INT32_MAX);
-  ALG_CHECK_STATUS(KEPO_Matrix_Create(&dict.pairs, size + 1, 2, 0, KEPO_MATRIX_32S, nullptr, nullptr, 0));
+  ALG_CHECK_STATUS(KEPO_Matrix_Create(dict.pairs.slot(), size + 1, 2, 0, KEPO_MATRIX_32S, nullptr, nullptr, 0));
   KEPO_Matrix_AddMemHandle(dict.pairs, memory);
   Pair *const pairs = yra::writeView<Pair>(dict.pairs).data();
   if (!pairs) return -1;
@@ -122,8 +122,7 @@ int AlgUtilsACCUnit::DictCreateFromInt(const int32_t *ptr, int32_t size) {
 
 int AlgUtilsACCUnit::DictDestroy() {
   if (!dictionary) return -1;
-  if (dictionary->pairs) KEPO_Matrix_Destroy(dictionary->pairs);
-  dictionary->pairs = nullptr;
+  dictionary->pairs.reset();
   const int status = ZQYRA_SDK_Utils_Mem_FreeCpu(unitContext->mem_handle, dictionary);
   if (status != 0) {
     ALG_LOG_ERR("nlp_dict free fail\n");
