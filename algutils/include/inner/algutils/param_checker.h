@@ -12,3 +12,6 @@ typedef std::map<std::string, ParamChecker> ParamCheckerRegistry;
 
 // Filled while the library loads, for AccUnitType C and ARM; all other types share an empty one.
 ParamCheckerRegistry &GetParamCheckerRegistry(int unitType);
+
+// Enters a checker into the registry of a unit type, or replaces the one of that name. Only while the library loads.
+void RegisterParamChecker(const char *name, ParamChecker checker, int unitType = 0);

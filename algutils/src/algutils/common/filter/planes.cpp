@@ -1,0 +1,109 @@
+#include "algutils/src/algutils/common/filter/planes.h"
+
+#include <cstring>
+
+#include "algutils/include/alg_log.h"
+#include "algutils/include/kepo_matrix.h"
+#include "algutils/src/imgpreprocess/common/work_array.h"
+
+namespace yra::filter {
+namespace {
+
+int64_t elementSize(const MatrixWindow &window) {
+  return KEPO_Matrix_ElementSizeFromType(window.type);
+}
+
+// Bytes from the first element to the end of the last, in the dimensions from `first` on.
+int64_t extentOf(const MatrixWindow &window, int first = 0) {
+  int64_t bytes = elementSize(window);
+  for (int d = first; d < window.ndims; ++d) {
+    if (window.sizes[d] == 0) return 0;
+    bytes += (window.sizes[d] - 1) * window.steps[d];
+  }
+  return bytes;
+}
+
+}  // namespace
+
+bool isPlane(const MatrixWindow &window) {
+  if (window.ndims != 2 || window.steps[1] != elementSize(window)) return false;
+  return (reinterpret_cast<uintptr_t>(window.data) | window.steps[0]) % (window.steps[1] / window.channels) == 0;
+}
+
+bool isDense(kepo_matrix_t matrix) {
+  int64_t step = KEPO_Matrix_ElementSize(matrix);
+  for (int d = KEPO_Matrix_Ndims(matrix) - 1; d >= 0; --d) {
+    if (KEPO_Matrix_Size(matrix, d) > 1 && KEPO_Matrix_Stepi(matrix, d) != step) return false;
+    step *= KEPO_Matrix_Size(matrix, d);
+  }
+  return true;
+}
+
+int64_t elementCount(kepo_matrix_t matrix) {
+  int64_t count = 1;
+  for (int d = 0; d < KEPO_Matrix_Ndims(matrix); ++d) count *= KEPO_Matrix_Size(matrix, d);
+  return count;
+}
+
+bool overlap(const MatrixWindow &a, const MatrixWindow &b) {
+  const auto distance = static_cast<int64_t>(reinterpret_cast<uintptr_t>(b.data) - reinterpret_cast<uintptr_t>(a.data));
+  if (distance < 0) return overlap(b, a);
+  if (!a.data || distance >= extentOf(a)) return false;
+  if (a.ndims != 2 || b.ndims != 2 || a.steps[0] != b.steps[0]) return true;
+  const int64_t column = distance % a.steps[0];
+  return column < extentOf(a, 1) || column + extentOf(b, 1) > a.steps[0];
+}
+
+bool overlapShifted(const MatrixWindow &a, const MatrixWindow &b) {
+  return overlap(a, b) && !(a.data == b.data && std::equal(a.steps, a.steps + a.ndims, b.steps));
+}
+
+bool detach(MatrixWindow &plane) {
+  thread_local WorkArray<uint8_t> memory;
+  const int64_t rowBytes = extentOf(plane, 1);
+  uint8_t *const copy = memory.get(plane.sizes[0] * rowBytes);
+  if (!copy) return false;
+  for (int y = 0; y < plane.sizes[0]; ++y) memcpy(copy + y * rowBytes, plane.data + y * plane.steps[0], rowBytes);
+  plane.data = copy;
+  plane.steps[0] = rowBytes;
+  return true;
+}
+
+int checkPlanes(const MatrixWindow &a, const MatrixWindow &b) {
+  if (!a.data || !b.data) return -1;
+  ALG_CHECK(isPlane(a) && isPlane(b));
+  ALG_CHECK(a.sizes[0] == b.sizes[0] && a.sizes[1] == b.sizes[1]);
+  return 0;
+}
+
+int checkSideInput(const MatrixWindow &input, uint32_t type, const MatrixWindow &dst) {
+  ALG_CHECK_STATUS(checkPlanes(input, dst));
+  ALG_CHECK(input.type == type);
+  ALG_CHECK(!overlapShifted(input, dst));
+  return 0;
+}
+
+int preparePair(MatrixWindow &src, const MatrixWindow &dst, InPlace inPlace) {
+  ALG_CHECK_STATUS(checkPlanes(src, dst));
+  const bool spoilt = inPlace == InPlace::works ? overlapShifted(src, dst) : overlap(src, dst);
+  return !spoilt || detach(src) ? 0 : -1;
+}
+
+void copyMargins(const MatrixWindow &src, const MatrixWindow &dst, const Aperture &aperture) {
+  if (src.data == dst.data) return;
+  const int rows = src.sizes[0];
+  const int64_t size = src.steps[1], rowBytes = src.sizes[1] * size;
+  const int64_t left = aperture.left * size, right = (aperture.width - 1 - aperture.left) * size;
+  for (int y = 0; y < rows; ++y) {
+    const uint8_t *const from = src.data + y * src.steps[0];
+    uint8_t *const to = dst.data + y * dst.steps[0];
+    if (aperture.fits(src) && y >= aperture.top && y - aperture.top <= rows - aperture.height) {
+      memcpy(to, from, left);
+      memcpy(to + rowBytes - right, from + rowBytes - right, right);
+    } else {
+      memcpy(to, from, rowBytes);
+    }
+  }
+}
+
+}  // namespace yra::filter
