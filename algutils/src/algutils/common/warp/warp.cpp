@@ -1,0 +1,62 @@
+#include "algutils/src/algutils/common/warp/warp.h"
+
+#include "algutils/include/kepo_matrix.h"
+
+namespace yra::warp {
+
+namespace {
+
+Bounds boundsOf(const Tile &tile) {
+  Bounds bounds;
+  if (tile.cols == Tile::kSide) {  // one long loop
+    const auto *const x = reinterpret_cast<const int32_t *>(&tile.x), *const y =
+                                                                          reinterpret_cast<const int32_t *>(&tile.y);
+    for (int i = 0; i < tile.rows * Tile::kSide; ++i) bounds.add(x[i], y[i]);
+    return bounds;
+  }
+  for (int j = 0; j < tile.rows; ++j) {
+    for (int i = 0; i < tile.cols; ++i) bounds.add(tile.x[j][i], tile.y[j][i]);
+  }
+  return bounds;
+}
+
+// With a constant border. Short of the last column and row, clamping changes nothing.
+Edge edgeOf(const Tile &tile, int64_t cols, int64_t rows) {
+  const Bounds bounds = boundsOf(tile);
+  if (bounds.misses(cols, rows)) return Edge::outside;
+  return bounds.liesWithin(kOne * (cols - 1) - 1, kOne * (rows - 1) - 1) ? Edge::clamped : Edge::masked;
+}
+
+ImagePlane openPlane(kepo_matrix_t matrix, Access access) {
+  const MatrixWindow window = openMatrix(matrix, access, Extent::whole);
+  return {window.data, window.sizes[0], window.sizes[1], window.channels, window.steps[0]};
+}
+
+}  // namespace
+
+void remap(const Planes &planes, const Map &map, const zqyra_alg_utils_warp_param_tag &ctrl) {
+  const Sampler sampler(planes, ctrl);
+  const bool constant = ctrl.borderType == ZQYRA_ALG_UTILS_BORDER_CONSTANT;
+  forEachTile(map, planes.dst.cols, planes.dst.rows, [&](const Tile &tile) {
+    sampler.sample(tile, constant ? edgeOf(tile, planes.src.cols, planes.src.rows) : Edge::clamped);
+  });
+}
+
+int warpMatrices(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M, kepo_matrix_t *dst,
+                 const zqyra_alg_utils_warp_param_tag &ctrl, Kind kind, PlaneWarp warpPlane) {
+  for (uint32_t i = 0; i < num; ++i) {
+    if (!describesMap(M[i], kind, ctrl.flags) || KEPO_Matrix_Type(src[i]) != KEPO_Matrix_Type(dst[i])) return -1;
+    if (KEPO_Matrix_Step(src[i]) < 1 || KEPO_Matrix_Step(dst[i]) < 1) return -1;
+  }
+  for (uint32_t i = 0; i < num; ++i) {
+    Map map;
+    if (!readMap(M[i], kind, ctrl.flags, map)) return -1;
+    const bool holdFloats = KEPO_MATRIX_TYPE_BASE(KEPO_Matrix_Type(src[i])) == KEPO_MATRIX_32F;
+    const Planes planes{openPlane(src[i], Access::read), openPlane(dst[i], Access::write), holdFloats};
+    if (!planes.src.data || !planes.dst.data) return -1;
+    warpPlane(planes, map, ctrl);
+  }
+  return 0;
+}
+
+}  // namespace yra::warp
