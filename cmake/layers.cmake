@@ -34,7 +34,8 @@ function(yra_library)
   set_target_properties(yra PROPERTIES LINKER_LANGUAGE CXX VERSION ${PROJECT_VERSION}
                         SOVERSION ${PROJECT_VERSION_MAJOR} LINK_DEPENDS ${PROJECT_SOURCE_DIR}/sdk/exports.map)
   target_include_directories(yra INTERFACE ${PROJECT_SOURCE_DIR}/sdk/include)
-  target_link_options(yra PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map)
+  # Once loaded it stays: the environment and the ends of threads point into it.
+  target_link_options(yra PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map -Wl,-z,nodelete)
   target_link_libraries(yra PRIVATE ${libs})
 
   add_library(yra_internal INTERFACE)

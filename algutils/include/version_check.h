@@ -10,7 +10,6 @@
 
 #include <cstdint>
 #include <initializer_list>
-#include <string>
 
 extern "C" {
 
@@ -32,7 +31,7 @@ struct RequiredLibrary {
 
 class VersionCheck {
  public:
-  // Runs the check and reports what fails on standard error.
+  // Runs the check and reports what fails on standard error. It takes no memory, so its result is one to keep.
   VersionCheck(const char *banner, std::initializer_list<RequiredLibrary> required);
 
   int answer(const char **banner_out) const;
@@ -40,10 +39,8 @@ class VersionCheck {
  private:
   struct version_check_result {
     int32_t status = 0;
-    std::string chain;
+    char chain[1024] = {};  // a banner a line; those that find no room are left out
   };
-
-  static version_check_result run(const char *banner, std::initializer_list<RequiredLibrary> required);
 
   version_check_result result_;
 };

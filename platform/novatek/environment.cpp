@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cstdlib>
 #include <mutex>
 
@@ -15,7 +16,7 @@ std::atomic<uint32_t> printLevel, profile, utilisation;
 std::atomic<int32_t> perfTime, debug, bandwidthLimit, forceNchwFloat, npuId;
 
 yra::Mutex dumpPathLock;
-std::string dumpPath;
+char dumpPath[PATH_MAX];
 
 }  // namespace
 
@@ -44,7 +45,7 @@ int Environment::env_init() {
   npuId = std::max(0, read_cv_npu_id());
   {
     std::lock_guard<yra::Mutex> guard(dumpPathLock);
-    dumpPath = yra::env::get("SDK_NPU_DUMP_PATH").value_or("");
+    yra::env::copy("SDK_NPU_DUMP_PATH", dumpPath, sizeof dumpPath);
   }
   NVT_PLAIN("get cv nup id is %d\n\n", get_cv_npu_id());
   return 0;

@@ -11,6 +11,7 @@
 #include "platform/novatek/block.h"
 #include "platform/novatek/novatek_api.h"
 #include "platform/novatek/print.h"
+#include "sdk/core/immortal.h"
 #include "sdk/core/sync.h"
 
 namespace {
@@ -25,16 +26,16 @@ struct OpWorkBuf {
 
 using Ops = std::map<uint32_t, OpWorkBuf>;  // by thread id
 
-Ops gstOpWorkBuf_map;
+yra::Immortal<Ops> gstOpWorkBuf_map;
 yra::Mutex gstOpWorkBuf_mutex;
 
 template <class Which>
 Ops takeOut(Which which) {
   std::lock_guard<yra::Mutex> guard(gstOpWorkBuf_mutex);
   Ops taken;
-  for (auto op = gstOpWorkBuf_map.begin(); op != gstOpWorkBuf_map.end();) {
+  for (auto op = gstOpWorkBuf_map->begin(); op != gstOpWorkBuf_map->end();) {
     const auto next = std::next(op);
-    if (which(*op)) taken.insert(gstOpWorkBuf_map.extract(op));
+    if (which(*op)) taken.insert(gstOpWorkBuf_map->extract(op));
     op = next;
   }
   return taken;
@@ -84,14 +85,14 @@ int release(Ops taken, const char *how) {
     }
   }
   std::lock_guard<yra::Mutex> guard(gstOpWorkBuf_mutex);
-  gstOpWorkBuf_map.merge(taken);
+  gstOpWorkBuf_map->merge(taken);
   return result;
 }
 
 std::optional<int32_t> findOwn() {
   std::lock_guard<yra::Mutex> guard(gstOpWorkBuf_mutex);
-  const auto op = gstOpWorkBuf_map.find(gettid());
-  return op == gstOpWorkBuf_map.end() ? std::nullopt : std::optional<int32_t>(op->second.proc_id_);
+  const auto op = gstOpWorkBuf_map->find(gettid());
+  return op == gstOpWorkBuf_map->end() ? std::nullopt : std::optional<int32_t>(op->second.proc_id_);
 }
 
 int releaseOwn(uint32_t procId) {
@@ -129,7 +130,7 @@ int32_t openOwn() {
   const OpWorkBuf op{work.virt(), work.memory().phys, work.memory().size, static_cast<int32_t>(procId), getpid()};
   work.detach();
   std::lock_guard<yra::Mutex> guard(gstOpWorkBuf_mutex);
-  gstOpWorkBuf_map[gettid()] = op;
+  (*gstOpWorkBuf_map)[gettid()] = op;
   return op.proc_id_;
 }
 

@@ -1,5 +1,7 @@
 #include "sdk/core/env.h"
 
+#include <cinttypes>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 
@@ -17,11 +19,18 @@ std::optional<std::string> get(const char *name) {
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
+void copy(const char *name, char *to, size_t room) {
+  std::lock_guard<Mutex> guard(environment);
+  const char *const value = getenv(name);
+  snprintf(to, room, "%s", value ? value : "");
+}
+
 int64_t number(const char *name, int64_t otherwise) {
-  const std::optional<std::string> value = get(name);
+  std::lock_guard<Mutex> guard(environment);
+  const char *const value = getenv(name);
   if (!value) return otherwise;
-  const bool hexadecimal = value->size() > 2 && (*value)[0] == '0' && ((*value)[1] == 'x' || (*value)[1] == 'X');
-  return strtoll(value->c_str(), nullptr, hexadecimal ? 16 : 10);
+  const bool hexadecimal = value[0] == '0' && (value[1] == 'x' || value[1] == 'X');
+  return strtoll(value, nullptr, hexadecimal ? 16 : 10);
 }
 
 bool set(const char *name, const std::string &value) {
@@ -32,6 +41,12 @@ bool set(const char *name, const std::string &value) {
 void unset(const char *name) {
   std::lock_guard<Mutex> guard(environment);
   unsetenv(name);
+}
+
+bool NumberVariable::set(int64_t value) {
+  std::lock_guard<Mutex> guard(environment);
+  snprintf(text_, sizeof text_, "%s=%" PRId64, name, value);
+  return putenv(text_) == 0;
 }
 
 }  // namespace yra::env

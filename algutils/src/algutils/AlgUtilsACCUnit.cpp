@@ -35,6 +35,7 @@ AlgUtilsACCUnit *make(AlgUtilsUnitContext *context) {
     unit->supportedOps[ID] = 1;                                                  \
   }
 #include "algutils/include/inner/algutils/operations.def"
+#include "sdk/core/immortal.h"
   return unit;
 }
 
@@ -89,26 +90,26 @@ int AlgUtilsACCUnit::test_algutils(int i) {
 }
 
 const ImplementedOpMap &AlgUtilsACCUnit::get_implemented_ops() const {
-  static const auto ops = implementedOps<AlgUtilsACCUnit>();
-  return ops;
+  static const yra::Immortal<ImplementedOpMap> ops(implementedOps<AlgUtilsACCUnit>());
+  return *ops;
 }
 
 const ImplementedOpMap &AlgUtilsACCUnit_ARM::get_implemented_ops() const {
-  static const auto ops = implementedOps<AlgUtilsACCUnit_ARM>();
-  return ops;
+  static const yra::Immortal<ImplementedOpMap> ops(implementedOps<AlgUtilsACCUnit_ARM>());
+  return *ops;
 }
 
 const ImplementedOpMap &AlgUtilsACCUnit_NVT_NUE2::get_implemented_ops() const {
-  static const auto ops = implementedOps<AlgUtilsACCUnit_NVT_NUE2>();
-  return ops;
+  static const yra::Immortal<ImplementedOpMap> ops(implementedOps<AlgUtilsACCUnit_NVT_NUE2>());
+  return *ops;
 }
 
 const ImplementedOpMap &AlgUtilsACCUnit_NVT_IVE::get_implemented_ops() const {
-  static const auto ops = implementedOps<AlgUtilsACCUnit_NVT_IVE>();
-  return ops;
+  static const yra::Immortal<ImplementedOpMap> ops(implementedOps<AlgUtilsACCUnit_NVT_IVE>());
+  return *ops;
 }
 
 ParamCheckerRegistry &GetParamCheckerRegistry(int unitType) {
-  static ParamCheckerRegistry registries[3];
-  return registries[unitType == ACC_UNIT_C ? 0 : unitType == ACC_UNIT_ARM ? 1 : 2];
+  static yra::Immortal<ParamCheckerRegistry> registries[3];
+  return *registries[unitType == ACC_UNIT_C ? 0 : unitType == ACC_UNIT_ARM ? 1 : 2];
 }

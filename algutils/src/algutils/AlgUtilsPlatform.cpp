@@ -8,6 +8,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/src/algutils/operation_vocabulary.h"
 #include "sdk/core/env.h"
+#include "sdk/core/immortal.h"
 #include "sdk/core/utils_mem.h"
 
 namespace {
@@ -20,11 +21,11 @@ struct PlatformDefaults {
   std::map<int, std::vector<int>> bindings;
 };
 enum { NONE, NOVATEK };
-const PlatformDefaults s_platform_default_units[] = {
+const yra::Immortal<std::vector<PlatformDefaults>> s_platform_default_units(std::vector<PlatformDefaults>{
     {{ACC_UNIT_C}, {}},
     {{ACC_UNIT_NVT_NUE2, ACC_UNIT_NVT_IVE, kUnitTypeWithoutClass, ACC_UNIT_ARM, ACC_UNIT_C},
      {{operation::YoloPostProcess::id, {ACC_UNIT_C}}}},
-};
+});
 
 int64_t decimalOf(const char *variable) {
   const auto text = yra::env::get(variable);
@@ -56,7 +57,7 @@ AlgUtilsPlatform *AlgUtilsPlatform::create(const zqyra_alg_utils_create_param_ta
       platform.reset(yra::heapNew<AlgUtilsPlatform_NONE>());
     }
     if (!platform) return nullptr;
-    const PlatformDefaults &defaults = s_platform_default_units[chip ? NOVATEK : NONE];
+    const PlatformDefaults &defaults = (*s_platform_default_units)[chip ? NOVATEK : NONE];
     platform->init(param, defaults.unitTypes, defaults.bindings);
     // Dispatch counts on the portable unit.
     return platform->positionOfType(ACC_UNIT_C) >= 0 ? platform.release() : nullptr;

@@ -6,6 +6,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/src/inference/IInference.h"
 #include "platform/novatek/startup.h"
+#include "sdk/core/immortal.h"
 
 namespace fyn {
 
@@ -13,10 +14,9 @@ namespace {
 
 using Factories = std::map<std::string, IInferenceFactory *>;
 
-// Made for the first factory, and so there until the last one has left.
 Factories &s_inference_factories() {
-  static Factories factories;
-  return factories;
+  static yra::Immortal<Factories> factories;
+  return *factories;
 }
 
 }  // namespace

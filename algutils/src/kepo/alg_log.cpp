@@ -5,7 +5,6 @@
 #include <cstring>
 #include <mutex>
 #include <new>
-#include <utility>
 
 #include "sdk/core/sync.h"
 
@@ -21,13 +20,11 @@ struct Module {
   std::atomic<Module *> next;
 };
 
-// Modules are only added, each when it is complete, so that readers need no lock.
+// Modules are only added, each when it is complete, and never removed, so that readers need no lock.
 struct LogRegistry {
   std::atomic<uint32_t> defaultLevel{3};
   std::atomic<Module *> first{nullptr};
   yra::Mutex lock;
-
-  ~LogRegistry();
 };
 
 Module *find(const LogRegistry &registry, const char *module) {
@@ -58,29 +55,12 @@ uint32_t log_registry_set_level(LogRegistry &registry, const char *module, uint3
   return registry.defaultLevel;
 }
 
-void log_registry_clear(LogRegistry &registry) {
-  Module *node = registry.first.exchange(nullptr);
-  while (node) {
-    free(node->tag);
-    delete std::exchange(node, node->next.load());
-  }
-}
-
-LogRegistry::~LogRegistry() {
-  log_registry_clear(*this);
-}
-
 LogRegistry registry;
 
-// Every output that was ever registered stays until the library is unloaded, since another thread may be about to call
+// Every output that was ever registered stays for good, since another thread may be about to call
 // one that has just been replaced. Registering an old one again adds nothing.
 class Outputs {
  public:
-  ~Outputs() {
-    current_ = &kDefault;
-    while (first_) delete std::exchange(first_, first_->next);
-  }
-
   const zqyra_alg_log_output_s &current() const { return *current_.load(std::memory_order_acquire); }
 
   void install(const zqyra_alg_log_output_s &output) {

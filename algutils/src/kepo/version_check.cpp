@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
-#include <new>
+#include <cstring>
 #include <optional>
 #include <string_view>
 
@@ -60,41 +60,33 @@ std::string_view cutLine(std::string_view &text) {
   return line;
 }
 
-void addNewLines(std::string &chain, std::string_view more) {
+void addNewLines(char *chain, size_t room, std::string_view more) {
   while (!more.empty()) {
     const std::string_view line = cutLine(more);
     bool known = false;
     for (std::string_view rest = chain; !known && !rest.empty();) known = cutLine(rest) == line;
-    if (!known) chain.append("\n").append(line);
+    const size_t used = strlen(chain);
+    if (known || used + 1 + line.size() >= room) continue;
+    snprintf(chain + used, room - used, "\n%.*s", static_cast<int>(line.size()), line.data());
   }
 }
 
 }  // namespace
 
 yra::VersionCheck::VersionCheck(const char *banner, std::initializer_list<RequiredLibrary> required) {
-  try {
-    result_ = run(banner, required);
-  } catch (const std::bad_alloc &) {
-    result_.status = -1;
-  }
-}
-
-yra::VersionCheck::version_check_result yra::VersionCheck::run(const char *banner,
-                                                               std::initializer_list<RequiredLibrary> required) {
-  version_check_result result{0, banner};
+  snprintf(result_.chain, sizeof result_.chain, "%s", banner);
   for (const RequiredLibrary &library : required) {
     const char *text = "";
     const int32_t status = library.check(&text);
     std::string_view rest = text;
-    result.status |= compare(library.banner, cutLine(rest)) | status;
-    addNewLines(result.chain, text);
+    result_.status |= compare(library.banner, cutLine(rest)) | status;
+    addNewLines(result_.chain, sizeof result_.chain, text);
   }
-  return result;
 }
 
 int yra::VersionCheck::answer(const char **banner_out) const {
   if (!banner_out) return -1;
-  *banner_out = result_.chain.c_str();
+  *banner_out = result_.chain;
   return result_.status;
 }
 

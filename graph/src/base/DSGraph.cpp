@@ -8,12 +8,13 @@
 #include <string_view>
 
 #include "graph/src/core/NodeDef.h"
+#include "sdk/core/immortal.h"
 
 namespace KEPO::GRV {
 
 const IBaseDSGraph::Vertex &IBaseDSGraph::getVertex(int32_t vertex) const {
-  static const Vertex none;
-  return has(vertex) ? vertices_[vertex] : none;
+  static const yra::Immortal<Vertex> none;
+  return has(vertex) ? vertices_[vertex] : *none;
 }
 
 void IBaseDSGraph::addEdge(Numbers &list, int32_t vertex) const {

@@ -4,6 +4,8 @@
 
 #include <cstdio>
 
+#include "sdk/core/immortal.h"
+
 namespace KEPO::GRV {
 
 INodeDef::INodeDef(const rapidjson::Value &CfgValue) : m_cfg_value(&CfgValue) {
@@ -23,8 +25,8 @@ INodeDef::INodeDef(NodeType type, std::string name, std::vector<std::string> bot
     : m_name(std::move(name)), m_type(type), m_bottom(std::move(bottom)), m_top(std::move(top)) {}
 
 int32_t INodeDef::get_nodedef_value(const char *path, node_value_t *value) {
-  static const rapidjson::Value none;
-  const rapidjson::Value *param = &none;
+  static const yra::Immortal<rapidjson::Value> none;
+  const rapidjson::Value *param = &*none;
   if (m_cfg_value && m_cfg_value->IsObject()) {
     const auto found = m_cfg_value->FindMember("param");
     if (found != m_cfg_value->MemberEnd()) param = &found->value;

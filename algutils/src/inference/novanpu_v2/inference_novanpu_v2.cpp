@@ -7,6 +7,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_matrix.h"
+#include "sdk/core/immortal.h"
 
 namespace fyn {
 
@@ -26,7 +27,7 @@ class NPUInferenceFactory : public IInferenceFactory {
   }
 };
 
-NPUInferenceFactory factory;
+yra::Immortal<NPUInferenceFactory> factory;
 
 // The caller's matrix of a blob, else the engine's; null when there is none yet.
 kepo_matrix_t inUse(const InferMatrixMap &matrices, const std::string &name) {
