@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "sdk/core/sync.h"
+#include "sdk/core/thread_end.h"
 #include "sdk/core/utils_log.h"
 #include "sdk/core/utils_mem_inner.h"
 
@@ -35,12 +36,13 @@ struct alignas(64) Stripe {
 
 std::atomic<Stripe *> stripes{nullptr};
 
-// For threads without a stripe: the destructors of a thread's last objects run after it has given its own back.
+// For threads without a stripe: there was no memory for one, or the thread is ending and has given its own back.
 Stripe common;
 yra::Mutex commonLock;
 
 thread_local Stripe *ofThisThread = nullptr;
 thread_local bool ending = false;
+thread_local yra::ThreadEnd stripeReturn;
 
 Stripe *takeStripe() {
   for (Stripe *stripe = stripes.load(std::memory_order_acquire); stripe; stripe = stripe->next) {
@@ -54,19 +56,16 @@ Stripe *takeStripe() {
   return stripe;
 }
 
-struct StripeOwner {
-  StripeOwner() { ofThisThread = takeStripe(); }
-  ~StripeOwner() {
-    ending = true;
-    if (ofThisThread) ofThisThread->owned.store(false, std::memory_order_release);
-    ofThisThread = nullptr;
-  }
-};
+void giveBackStripe(void *) {
+  ending = true;
+  if (ofThisThread) ofThisThread->owned.store(false, std::memory_order_release);
+  ofThisThread = nullptr;
+}
 
 // The first call of a thread takes its stripe.
 __attribute__((noinline)) void countWithoutStripe(Tally Stripe::*side, uint64_t bytes) {
-  if (!ending) {
-    thread_local const StripeOwner owner;
+  if (!ending && stripeReturn.call(giveBackStripe)) {
+    ofThisThread = takeStripe();
     if (ofThisThread) return (ofThisThread->*side).add(bytes);
   }
   std::lock_guard<yra::Mutex> guard(commonLock);

@@ -18,8 +18,10 @@
 
 #include "sdk/core/env.h"
 #include "sdk/core/heap.h"
+#include "sdk/core/immortal.h"
 #include "sdk/core/module.h"
 #include "sdk/core/sync.h"
+#include "sdk/core/thread_end.h"
 #include "sdk/core/utils_log.h"
 
 struct zqyra_utils_tracer_sample_s {
@@ -119,24 +121,22 @@ class Slot {
 
 // Never destroyed: threads may stamp and end while the process exits.
 std::array<Slot, kMaxThreads> &slots() {
-  static auto &all = *new std::array<Slot, kMaxThreads>;
-  return all;
+  static yra::Immortal<std::array<Slot, kMaxThreads>> all;
+  return *all;
 }
 
 yra::Mutex signIns;  // one at a time
 std::atomic<int64_t> start{0};
 std::atomic<int64_t> cutoff{0};
 
-struct OwnSlot {
-  Slot *slot = nullptr;
+thread_local Slot *ownSlot = nullptr;
+thread_local yra::ThreadEnd signOutAtEnd;
 
-  // A thread that has signed in more than once stamps into its first slot, but holds them all.
-  ~OwnSlot() {
-    if (!std::exchange(slot, nullptr)) return;
-    for (Slot &each : slots()) each.signOut();
-  }
-};
-thread_local OwnSlot own;
+// A thread that has signed in more than once stamps into its first slot, but holds them all.
+void signOut(void *) {
+  ownSlot = nullptr;
+  for (Slot &each : slots()) each.signOut();
+}
 
 uint32_t countSlots(Use use) {
   return std::count_if(slots().begin(), slots().end(), [&](const Slot &slot) { return slot.is(use); });
@@ -265,7 +265,7 @@ class TraceFile {
 }  // namespace
 
 int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) try {
-  if (!name) return FATAL_REPORT(-1);
+  if (!name || !signOutAtEnd.call(signOut)) return FATAL_REPORT(-1);
   bool first;
   int skipSeconds = -1;
   {
@@ -276,7 +276,7 @@ int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) tr
     if (!slot) slot = findSlot(Use::Ended);
     if (!slot) return -1;
     slot->signIn(name);
-    if (!own.slot) own.slot = slot;
+    if (!ownSlot) ownSlot = slot;
   }
   if (first) {
     timespec resolution{};
@@ -330,14 +330,14 @@ int ZQYRA_SDK_Utils_ThrTracer_Stamp(const char *category, const char *phase, con
     LOG_ERR("tracer: stamp before recording starts\n");
     return -1;
   }
-  if (!own.slot) {
+  if (!ownSlot) {
     LOG_ERR("tracer: thread %lu is not registered\n", pthread_self());
     LOG_ERR("tracer: stamp not recorded\n");
     return -1;
   }
   const Slot::Stamped stamped =
-      own.slot->stamp({category, info->name, phase, wall - start, cpuTime, usage.ru_nivcsw, usage.ru_nvcsw,
-                       sched_getcpu(), info->batchSize, info->frameId, info->algHandle, info->cameraId});
+      ownSlot->stamp({category, info->name, phase, wall - start, cpuTime, usage.ru_nivcsw, usage.ru_nvcsw,
+                      sched_getcpu(), info->batchSize, info->frameId, info->algHandle, info->cameraId});
   if (stamped == Slot::Stamped::NoBuffer) {
     LOG_ERR("tracer: no sample buffer for the stamp\n");
     return -1;

@@ -4,14 +4,15 @@
 //   uint32_t *const row = sums.get(width);
 //   if (!row) return -1;
 //
-// Only for thread_local objects: the memory goes back when the thread ends, and until then the system keeps the library
-// loaded. The application's threads outlive the core, so it is not taken from the accounted heap, which would report it
-// as a leak.
+// Only for thread_local objects: the memory goes back when the thread ends. The application's threads outlive the core,
+// so it is not taken from the accounted heap, which would report it as a leak.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
+
+#include "sdk/core/thread_end.h"
 
 namespace yra {
 
@@ -35,7 +36,7 @@ class WorkMemory {
   void *block_ = nullptr;
   void *data_ = nullptr;
   size_t size_ = 0;
-  bool releasedAtThreadEnd_ = false;
+  ThreadEnd threadEnd_;
 };
 
 template <class T>
