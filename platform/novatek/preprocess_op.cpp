@@ -3,10 +3,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <map>
 #include <mutex>
 #include <optional>
-#include <string>
 
 #include "platform/novatek/block.h"
 #include "platform/novatek/novatek_api.h"
@@ -42,9 +42,10 @@ Ops takeOut(Which which) {
 }
 
 bool hasEnded(const Ops::value_type &op) {
-  const std::string path = "/proc/" + std::to_string(op.second.pid) + "/task/" + std::to_string(op.first);
+  char path[64];
+  snprintf(path, sizeof path, "/proc/%d/task/%u", op.second.pid, op.first);
   struct stat info;
-  return stat(path.c_str(), &info) != 0;
+  return stat(path, &info) != 0;
 }
 
 int freeWorkBuffer(const OpWorkBuf &op) {
@@ -108,7 +109,10 @@ int releaseOwn(uint32_t procId) {
   return release(takeOut([tid = uint32_t(gettid())](const auto &op) { return op.first == tid; }), "");
 }
 
-int32_t openOwn() {
+// The entry comes first: once the operation is open, nothing fails any more.
+int32_t openOwn() try {
+  Ops own;
+  OpWorkBuf &op = own[gettid()];
   nvt_ai_op_mem_s memory{};
   int status = nvt::call(vendor_ai3_op_eval_preprocess, &memory);
   if (status != 0) {
@@ -127,11 +131,14 @@ int32_t openOwn() {
     NVT_ERROR_IN("Get_Op_ProcId", "vendor_ai3_op_init_preprocess failed, ret=%d\n\n", status);
     return -1;
   }
-  const OpWorkBuf op{work.virt(), work.memory().phys, work.memory().size, static_cast<int32_t>(procId), getpid()};
+  op = {work.virt(), work.memory().phys, work.memory().size, static_cast<int32_t>(procId), getpid()};
   work.detach();
   std::lock_guard<yra::Mutex> guard(gstOpWorkBuf_mutex);
-  (*gstOpWorkBuf_map)[gettid()] = op;
-  return op.proc_id_;
+  gstOpWorkBuf_map->merge(own);
+  return static_cast<int32_t>(procId);
+} catch (const std::bad_alloc &) {
+  NVT_ERROR_IN("Get_Op_ProcId", "no memory for gstOpWorkBuf_map\n\n");
+  return -1;
 }
 
 }  // namespace

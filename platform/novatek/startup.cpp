@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <iterator>
 #include <mutex>
-#include <string>
 
 #include "platform/novatek/memory.h"
 #include "platform/novatek/novatek_api.h"
@@ -23,34 +22,32 @@ namespace {
 using nvt::checked;
 
 constexpr char kLockFile[] = "/var/nova_file.lock";
-constexpr char kInitCount[] = "NOVA_HD_INIT_COUNT";
-constexpr char kGfxCount[] = "NOVA_GFX_INIT_COUNT";
-constexpr char kCountOwner[] = "NOVA_INIT_PID";
 constexpr int kBuildNumber = 1539409;
 
 // --- Counts. A child process inherits the variables but not the services, so they count only for the process that
-// has written them.
+// has written them. Lowering one needs no memory, so that a stop never fails for the lack of it.
+
+using Count = yra::env::NumberVariable;
+Count initCount("NOVA_HD_INIT_COUNT"), gfxCount("NOVA_GFX_INIT_COUNT"), countOwner("NOVA_INIT_PID");
 
 bool countsAreInherited() {
-  return yra::env::number(kCountOwner, getpid()) != getpid();
+  return yra::env::number(countOwner.name, getpid()) != getpid();
 }
 
-uint32_t readCount(const char *variable) {
-  return countsAreInherited() ? 0 : static_cast<uint32_t>(yra::env::number(variable));
+uint32_t readCount(const Count &variable) {
+  return countsAreInherited() ? 0 : static_cast<uint32_t>(yra::env::number(variable.name));
 }
 
-int writeCount(const char *function, const char *variable, uint32_t count) {
+int writeCount(const char *function, Count &variable, uint32_t count) {
   if (countsAreInherited()) {
-    yra::env::unset(kInitCount);
-    yra::env::unset(kGfxCount);
+    yra::env::unset(initCount.name);
+    yra::env::unset(gfxCount.name);
   }
-  const std::string text = std::to_string(count);
-  const bool written = yra::env::set(kCountOwner, std::to_string(getpid())) && yra::env::set(variable, text);
-  if (!written) {
-    NVT_ERROR_IN(function, "setenv %s failed !!!! s32Ret: %d\n\n", variable, -1);
+  if (!countOwner.set(getpid()) || !variable.set(count)) {
+    NVT_ERROR_IN(function, "setenv %s failed !!!! s32Ret: %d\n\n", variable.name, -1);
     return -1;
   }
-  NVT_PRINT_IN(function, Plain, "[set] %s val:%u tmpStr:%s\n", variable, count, text.c_str());
+  NVT_PRINT_IN(function, Plain, "[set] %s val:%u tmpStr:%u\n", variable.name, count, count);
   return 0;
 }
 
@@ -133,8 +130,9 @@ int startGfx(uint32_t) {
   gfxStartedHere = get_nova_gfx_init_cnt() == 0;
   if (!gfxStartedHere) return 0;
   const int status = checked(nvt::call(hd_gfx_init), "IT_SDK_Init", "hd_gfx_init fail=%d\n\n");
-  if (status == 0) set_nova_gfx_init_cnt(1);
-  return status;
+  if (status != 0 || set_nova_gfx_init_cnt(1) == 0) return status;
+  nvt::call(hd_gfx_uninit);
+  return -1;
 }
 
 int stopGfx() {
@@ -144,8 +142,7 @@ int stopGfx() {
     const int status = checked(nvt::call(hd_gfx_uninit), "IT_SDK_DeInit", "hd_gfx_uninit fail=%d\n\n");
     if (status != 0) return status;
   }
-  set_nova_gfx_init_cnt(count - 1);
-  return 0;
+  return set_nova_gfx_init_cnt(count - 1);
 }
 
 int undoGfx() {
@@ -177,7 +174,7 @@ constexpr Service kServices[] = {
     {startGfx, undoGfx},       {startIve, stopIve},
 };
 
-// 0, or the failure of one service after those before it are stopped again.
+// Starts and counts the first user. 0, or the failure of one step after the services before it are stopped again.
 int startServices() {
   uint32_t freePid = 0;
   int status = checked(nvt::call(vendor_common_get, NVT_COMMON_FREE_PID, &freePid), "IT_SDK_Init",
@@ -189,6 +186,7 @@ int startServices() {
     status = service->start(freePid);
     if (status != 0) break;
   }
+  if (status == 0) status = set_sdk_init_cnt(1);
   if (status == 0) return 0;
   while (service != std::begin(kServices)) (--service)->undo();
   return status;
@@ -233,7 +231,7 @@ class PlatformLock {
 };
 
 int stopLastUser() {
-  yra::env::unset(kInitCount);
+  yra::env::unset(initCount.name);
   pendingStops.set();
   for (size_t i = 0; i < std::size(kStops); ++i) {
     const int status = runStop(i);
@@ -254,7 +252,7 @@ int IT_SDK_Init(void) {
 
   const uint32_t users = get_sdk_init_cnt();
   if (users != 0) {
-    set_sdk_init_cnt(users + 1);
+    if (set_sdk_init_cnt(users + 1) != 0) return -1;
     NVT_WARN("SDK_Init is already inited !!!  InitCnt:%d\n", users + 1);
     return 0;
   }
@@ -262,7 +260,6 @@ int IT_SDK_Init(void) {
   const int status = startServices();
   if (status != 0) return status;
   pendingStops.reset();
-  set_sdk_init_cnt(1);
   NVT_WARN("init_cnt=%d, SVN Version=%d\n\n", get_sdk_init_cnt(), kBuildNumber);
   return 0;
 }
@@ -281,25 +278,25 @@ int IT_SDK_DeInit(void) {
   if (users == 1) return stopLastUser();
 
   if (checked(Del_Op_ProcId(NVT_OP_RELEASE_ENDED), __func__, "Del_Op_ProcId 0xff00 failed, ret=%d\n\n") != 0) return -1;
-  set_sdk_init_cnt(users - 1);
+  if (set_sdk_init_cnt(users - 1) != 0) return -1;
   NVT_WARN("Other algrithms is still using npu!!! InitCnt:%d\n", users - 1);
   return 0;
 }
 
 uint32_t get_sdk_init_cnt(void) {
-  return readCount(kInitCount);
+  return readCount(initCount);
 }
 
 int set_sdk_init_cnt(uint32_t count) {
-  return writeCount(__func__, kInitCount, count);
+  return writeCount(__func__, initCount, count);
 }
 
 uint32_t get_nova_gfx_init_cnt(void) {
-  return readCount(kGfxCount);
+  return readCount(gfxCount);
 }
 
 int set_nova_gfx_init_cnt(uint32_t count) {
-  return writeCount(__func__, kGfxCount, count);
+  return writeCount(__func__, gfxCount, count);
 }
 
 int file_lock(void) {
