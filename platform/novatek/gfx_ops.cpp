@@ -56,7 +56,7 @@ int ImageCopyGfx_ROI(const zqyra_pic_tag *src, const nvt_roi_t *src_roi, const z
       copy.dstY = dstPart.top;
     }
     copy.alpha = 0xFF;
-    const int status = nvt::call(vendor_gfx_copy_no_flush_eng2, &copy);
+    const int status = NVT_CALL(vendor_gfx_copy_no_flush_eng2, &copy);
     if (nvt::checked(status, __func__, "vendor_gfx_copy_no_flush Failed, iRet=%d!\n\n") != 0) return -1;
   }
   return 0;

@@ -76,7 +76,7 @@ int transfer(const char *function, const char *, const nvt_ive_image_s &src, con
   control.horizontal = 1;
   control.vertical = 2;
   uint32_t handle = 0;
-  const int status = nvt::call(NVT_IVE_DMA, &handle, &src, &dst, &control, kInstant);
+  const int status = NVT_CALL(NVT_IVE_DMA, &handle, &src, &dst, &control, kInstant);
   return nvt::checked(status, function, "NVT_IVE_DMA failed! iRet=%d\n\n") == 0 ? 0 : -1;
 }
 
@@ -171,7 +171,8 @@ int IVE_ImageProc_DilateErode(const zqyra_pic_tag *src, const zqyra_pic_tag *dst
   const bool isProfiled = Environment::get_npu_profile_switch();
   const double start = isProfiled ? get_cur_time_us() : 0;
   uint32_t handle = 0;
-  const int status = nvt::call(is_dilate ? NVT_IVE_Dilate : NVT_IVE_Erode, &handle, &from, &to, &control, kInstant);
+  const int status = is_dilate ? NVT_CALL(NVT_IVE_Dilate, &handle, &from, &to, &control, kInstant)
+                               : NVT_CALL(NVT_IVE_Erode, &handle, &from, &to, &control, kInstant);
   if (status != 0) {
     NVT_ERROR("NVT_IVE_Dilate/NVT_IVE_Erode failed! isDilate=%d ,iRet=%d\n\n", is_dilate, status);
     return -1;

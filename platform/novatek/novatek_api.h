@@ -1,8 +1,8 @@
 // The chip vendor's functions and records, as far as this library uses them.
 //
 // The functions lie in the host process, not in a library of ours. They are declared weak: one that the process lacks
-// is a null pointer, and nvt::call answers -1 in its place. Where nothing else is said, 0 is success. The records cross
-// to the vendor's side, so their sizes and offsets are fixed. They are zeroed before they are filled.
+// is a null pointer, and NVT_CALL says so and answers -1 in its place. Where nothing else is said, 0 is success. The
+// records cross to the vendor's side, so their sizes and offsets are fixed. They are zeroed before they are filled.
 #pragma once
 
 #include <cstddef>
@@ -392,15 +392,17 @@ struct Same {
   using type = T;
 };
 
-// Calls a vendor function; one that the process lacks answers with the value given.
-template <class R, class... P>
-R callOr(typename Same<R>::type missing, R (*function)(P...), typename Same<P>::type... args) {
-  return function ? function(args...) : missing;
-}
+void reportMissing(const char *function);
 
-template <class... P>
-int call(int (*function)(P...), typename Same<P>::type... args) {
-  return callOr(-1, function, args...);
+template <class R, class... P>
+R callOr(typename Same<R>::type missing, const char *name, R (*function)(P...), typename Same<P>::type... args) {
+  if (function) return function(args...);
+  reportMissing(name);
+  return missing;
 }
 
 }  // namespace nvt
+
+// Calls a vendor function. One that the process lacks is named in the log and answers -1, or the value given.
+#define NVT_CALL(function, ...) NVT_CALL_OR(-1, function, ##__VA_ARGS__)
+#define NVT_CALL_OR(missing, function, ...) ::nvt::callOr(missing, #function, function, ##__VA_ARGS__)

@@ -56,7 +56,7 @@ int NpuBlobs::add(uint32_t net, uint32_t parameter) {
   const SideTexts &texts = kTexts[static_cast<int>(side_)];
   NpuBlob blob{side_, static_cast<uint32_t>(blobs_.size()), {}, {}, {}};
   nvt_ai_buf_s &record = blob.record;
-  int status = nvt::call(vendor_ai3_net_get, net, parameter, &record);
+  int status = NVT_CALL(vendor_ai3_net_get, net, parameter, &record);
   if (status != 0) {
     NVT_ERROR_IN(texts.create, "vendor_ai3_net_get %s fail s32Ret=%d\n\n", texts.buffer, status);
     return status;

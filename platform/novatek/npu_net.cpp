@@ -110,7 +110,7 @@ int NovaNpuNetImpl::findModel() {
 int NovaNpuNetImpl::readVersions() {
   nvt_ai_version_s version{};
   const int status =
-      checked(nvt::call(vendor_ai3_dev_get, NVT_AI_VERSION, &version), "create", "vendor_ai3_dev_get ver fail, %d\n\n");
+      checked(NVT_CALL(vendor_ai3_dev_get, NVT_AI_VERSION, &version), "create", "vendor_ai3_dev_get ver fail, %d\n\n");
   if (status != 0) return status;
   printf("vendor_ai version = %.32s\r\n", version.vendorAi);
   printf("kflow_ai  version = %.32s\r\n", version.kflow);
@@ -122,9 +122,9 @@ int NovaNpuNetImpl::readBufferInfo() {
   constexpr char failure[] = "vendor_ai3_dev_get io_info fail, %d\n\n";
   io_ = {};
   io_.model = model_;
-  int status = checked(nvt::call(vendor_ai3_dev_get, NVT_AI_IO_COUNT, &io_), "create", failure);
+  int status = checked(NVT_CALL(vendor_ai3_dev_get, NVT_AI_IO_COUNT, &io_), "create", failure);
   if (status == 0) status = takeInfoArrays();
-  if (status == 0) status = checked(nvt::call(vendor_ai3_dev_get, NVT_AI_IO_INFO, &io_), "create", failure);
+  if (status == 0) status = checked(NVT_CALL(vendor_ai3_dev_get, NVT_AI_IO_INFO, &io_), "create", failure);
   return status;
 }
 
@@ -168,7 +168,7 @@ int NovaNpuNetImpl::takeWorkBuffers() {
   nvt_ai_model_info_s info{};
   info.model = model_;
   info.flags = flags_ = openFlags();
-  int status = checked(nvt::call(vendor_ai3_dev_get, NVT_AI_MODEL_INFO, &info), "create",
+  int status = checked(NVT_CALL(vendor_ai3_dev_get, NVT_AI_MODEL_INFO, &info), "create",
                        "vendor_ai3_dev_get MODEL_INFO fail, %d\n\n");
   if (status != 0) return status;
 
@@ -197,16 +197,16 @@ int NovaNpuNetImpl::openNetwork() {
   config.ioWork = ioWork_.memory();
   config.readOnly = readOnly_.memory();
   config.flags = flags_;
-  config.engine = nvt::callOr(0, vendor_ai_cpu1_get_engine, &config.engineSlot);
-  int status = checked(nvt::call(vendor_ai3_net_open, &proc_id_, &config, &result_), "create",
+  config.engine = NVT_CALL_OR(0, vendor_ai_cpu1_get_engine, &config.engineSlot);
+  int status = checked(NVT_CALL(vendor_ai3_net_open, &proc_id_, &config, &result_), "create",
                        "vendor_ai3_net_open fail s32Ret=%d\n\n");
   if (status != 0) return status;
   isOpen_ = true;
-  status = checked(nvt::call(vendor_ai3_net_start, proc_id_), "create", "vendor_ai3_net_start fail s32Ret=%d\n\n");
+  status = checked(NVT_CALL(vendor_ai3_net_start, proc_id_), "create", "vendor_ai3_net_start fail s32Ret=%d\n\n");
   if (status != 0) return status;
   isStarted_ = true;
 
-  const nvt_ai_dynamic_batch_s *const dynamic = nvt::callOr(nullptr, vendor_ais_get_auto_dybatch_info_head, proc_id_);
+  const nvt_ai_dynamic_batch_s *const dynamic = NVT_CALL_OR(nullptr, vendor_ais_get_auto_dybatch_info_head, proc_id_);
   isDynamicBatch_ = dynamic != nullptr;
   max_dynamic_batchsize_ = dynamic ? dynamic->maxBatch : 1;
   const uint32_t inputs = dynamic ? dynamic->inputs : result_.inputs;
@@ -247,18 +247,18 @@ int NovaNpuNetImpl::create_outputs() {
 
 int NovaNpuNetImpl::configureJobs() {
   const uint32_t priority = 0;
-  int status = checked(nvt::call(vendor_ai3_net_set, proc_id_, NVT_AI_JOB_PRI, &priority), "create",
+  int status = checked(NVT_CALL(vendor_ai3_net_set, proc_id_, NVT_AI_JOB_PRI, &priority), "create",
                        "vendor_ai3_net_set JOB_PRI fail s32Ret=%d\n\n");
   if (status != 0) return status;
 
   uint32_t cores = UINT32_MAX;
   if (param_.affinity != -1) cores = (cores & 0xFFFFFFF0) | param_.affinity;
-  status = nvt::call(vendor_ai3_net_set, proc_id_, NVT_AI_CORE_MASK, &cores);
+  status = NVT_CALL(vendor_ai3_net_set, proc_id_, NVT_AI_CORE_MASK, &cores);
   if (status != 0) {
     NVT_ERROR_IN("create", "vendor_ai3_net_set CORE_MASK fail s32Ret=%d, affinity=%d\n\n", status, param_.affinity);
     return status;
   }
-  status = checked(nvt::call(vendor_ai3_net_get, proc_id_, NVT_AI_CORE_MASK, &cores), "create",
+  status = checked(NVT_CALL(vendor_ai3_net_get, proc_id_, NVT_AI_CORE_MASK, &cores), "create",
                    "vendor_ai3_net_get CORE_MASK fail s32Ret=%d\n\n");
   if (status == 0 && Environment::get_npu_print_level() >= 4) {
     NVT_PRINT_IN("create", Info, "model %s proc_id %d is_high_pri %d, is_dynamic_batch_ %d run core_mask 0x%x\r\n\n",
@@ -286,7 +286,7 @@ int NovaNpuNetImpl::run_inference(uint32_t batch) {
 
   const bool countUtilisation = Environment::get_perf_ut_switch();
   if (countUtilisation) perf_begin();
-  status = nvt::call(vendor_ai3_net_proc, proc_id_);
+  status = NVT_CALL(vendor_ai3_net_proc, proc_id_);
   if (status != 0) {
     NVT_ERROR("[Alg: %s] vendor_ai3_net_proc Failed! s32Ret=%#x !!\n", param_.model_name, status);
     return -1;
@@ -300,7 +300,7 @@ int NovaNpuNetImpl::run_inference(uint32_t batch) {
 
 int NovaNpuNetImpl::setBatch(uint32_t batch) const {
   if (!isDynamicBatch_) return 0;
-  const int status = nvt::call(vendor_ai3_net_set, proc_id_, NVT_AI_BATCH_N_IMM, &batch);
+  const int status = NVT_CALL(vendor_ai3_net_set, proc_id_, NVT_AI_BATCH_N_IMM, &batch);
   if (status != 0) {
     NVT_ERROR_IN("run_inference", "vendor_ai3_net_set BATCH_N_IMM %d fail, s32Ret=%d\n\n", batch, status);
   }
@@ -311,7 +311,7 @@ int NovaNpuNetImpl::setInput(uint32_t input, uint32_t batch) const {
   nvt_ai_buf_s image = inputs_.all()[input].record;
   image.size = image.exactSize / max_dynamic_batchsize_;
   for (uint32_t b = 0; b < batch; ++b, image.phys += image.size, image.virt += image.size) {
-    const int status = checked(nvt::call(vendor_ai3_net_set, proc_id_, inputId(input, b), &image), "run_inference",
+    const int status = checked(NVT_CALL(vendor_ai3_net_set, proc_id_, inputId(input, b), &image), "run_inference",
                                "vendor_ai3_net_set input_blobbuf_ fail s32Ret=%d\n\n");
     if (status != 0) return status;
   }
@@ -319,20 +319,20 @@ int NovaNpuNetImpl::setInput(uint32_t input, uint32_t batch) const {
 }
 
 int NovaNpuNetImpl::setOutput(uint32_t output) const {
-  return checked(nvt::call(vendor_ai3_net_set, proc_id_, outputId(output), &outputs_.all()[output].record),
+  return checked(NVT_CALL(vendor_ai3_net_set, proc_id_, outputId(output), &outputs_.all()[output].record),
                  "run_inference", "vendor_ai3_net_set output_blobbuf_ fail s32Ret=%d\n\n");
 }
 
 int NovaNpuNetImpl::closeNetwork() {
   if (isStarted_) {
     const int status =
-        checked(nvt::call(vendor_ai3_net_stop, proc_id_), "destroy", "vendor_ai3_net_stop fail s32Ret=%d\n\n");
+        checked(NVT_CALL(vendor_ai3_net_stop, proc_id_), "destroy", "vendor_ai3_net_stop fail s32Ret=%d\n\n");
     if (status != 0) return status;
     isStarted_ = false;
   }
   if (isOpen_) {
     const int status =
-        checked(nvt::call(vendor_ai3_net_close, proc_id_), "destroy", "vendor_ai3_net_close fail s32Ret=%d\n\n");
+        checked(NVT_CALL(vendor_ai3_net_close, proc_id_), "destroy", "vendor_ai3_net_close fail s32Ret=%d\n\n");
     if (status != 0) return status;
     isOpen_ = false;
   }

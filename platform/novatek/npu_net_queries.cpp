@@ -179,19 +179,19 @@ int NovaNpuNetImpl::transform(const NovaNpuData &src, const NovaNpuData &dst, in
   void *const from = reinterpret_cast<void *>(src.address), *const to = reinterpret_cast<void *>(dst.address);
   const uint32_t count = dst.size / sizeof(float);
   if (direction == 1) {
-    const int status = checked(nvt::call(vendor_ai_cpu_util_float2fixed, from, to, dst.format, count, 0, 1.0f),
-                               __func__, "vendor_ai_cpu_util_float2fixed input_blobbuf_ fail iRet=%d\n\n");
+    const int status = checked(NVT_CALL(vendor_ai_cpu_util_float2fixed, from, to, dst.format, count, 0, 1.0f), __func__,
+                               "vendor_ai_cpu_util_float2fixed input_blobbuf_ fail iRet=%d\n\n");
     if (status != 0) return status;
-    return checked(nvt::call(hd_common_mem_flush_cache, to, dst.size), __func__,
+    return checked(NVT_CALL(hd_common_mem_flush_cache, to, dst.size), __func__,
                    "hd_common_mem_flush_cache fixed input_blobbuf_ fail iRet=%d\n\n");
   }
-  int status = checked(nvt::call(hd_common_mem_flush_cache, from, src.size), __func__,
+  int status = checked(NVT_CALL(hd_common_mem_flush_cache, from, src.size), __func__,
                        "hd_common_mem_flush_cache fixed input_blobbuf_ fail iRet=%d\n\n");
   if (status != 0) return status;
-  status = checked(nvt::call(vendor_ai_cpu_util_fixed2float, from, src.format, to, count, src.zeroPoint, src.scale),
+  status = checked(NVT_CALL(vendor_ai_cpu_util_fixed2float, from, src.format, to, count, src.zeroPoint, src.scale),
                    __func__, "vendor_ai_cpu_util_fixed2float output_blobbuf_ fail iRet=%d\n\n");
   if (status != 0) return status;
-  return checked(nvt::call(hd_common_mem_flush_cache, to, dst.size), __func__,
+  return checked(NVT_CALL(hd_common_mem_flush_cache, to, dst.size), __func__,
                  "hd_common_mem_flush_cache float pOutInfo fail iRet=%d\n\n");
 }
 

@@ -38,13 +38,13 @@ double get_cur_time_ms(void) {
 }
 
 int perf_begin(void) {
-  nvt::call(vendor_ai3_dev_perf_begin, kMode);
+  NVT_CALL(vendor_ai3_dev_perf_begin, kMode);
   return 0;
 }
 
 int perf_end(const char *, uint32_t) {
   nvt_ai_util_s util{};
-  nvt::call(vendor_ai3_dev_perf_end, kMode, &util);
+  NVT_CALL(vendor_ai3_dev_perf_end, kMode, &util);
   const uint32_t count = std::min(util.count, NVT_AI_UTIL_ENTRIES);
   if (Environment::get_npu_print_level() >= 5) printUtilisation(util, count);
   if (count == 0) return 0;

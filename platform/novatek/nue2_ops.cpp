@@ -43,7 +43,7 @@ nvt_ai_op_picture_s planesOf(const PicturePart &part, uint32_t colorSpace) {
 int resize(uint32_t op, uint32_t colorSpace, const PicturePart &src, const PicturePart &dst) {
   const nvt_ai_op_picture_s from = planesOf(src, colorSpace), to = planesOf(dst, colorSpace);
   const nvt_ai_op_param_s param{dst.width, dst.height, {}};
-  return nvt::checked(nvt::call(vendor_ai3_op_do_preprocess, op, &from, &to, &param), "ImageResizeNue2_ROI",
+  return nvt::checked(NVT_CALL(vendor_ai3_op_do_preprocess, op, &from, &to, &param), "ImageResizeNue2_ROI",
                       "vendor_ai3_op_do_preprocess failed, ret=%d\n\n");
 }
 

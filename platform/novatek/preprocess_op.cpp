@@ -57,7 +57,7 @@ int freeWorkBuffer(const OpWorkBuf &op) {
 }
 
 int closeOp(const OpWorkBuf &op) {
-  const int status = nvt::call(vendor_ai3_op_uninit_preprocess, op.proc_id_);
+  const int status = NVT_CALL(vendor_ai3_op_uninit_preprocess, op.proc_id_);
   if (status == 0) return 0;
   NVT_ERROR_IN("Del_Op_ProcId", "vendor_ai3_op_uninit_preprocess proc_id=%d failed, ret=%d\n\n", op.proc_id_, status);
   return -1;
@@ -114,7 +114,7 @@ int32_t openOwn() try {
   Ops own;
   OpWorkBuf &op = own[gettid()];
   nvt_ai_op_mem_s memory{};
-  int status = nvt::call(vendor_ai3_op_eval_preprocess, &memory);
+  int status = NVT_CALL(vendor_ai3_op_eval_preprocess, &memory);
   if (status != 0) {
     NVT_ERROR_IN("Get_Op_ProcId", "vendor_ai3_op_eval_preprocess failed, ret=%d\n\n", status);
     return -1;
@@ -126,7 +126,7 @@ int32_t openOwn() try {
   }
   memory = {0, work.memory()};
   uint32_t procId = 0;
-  status = nvt::call(vendor_ai3_op_init_preprocess, &procId, &memory);
+  status = NVT_CALL(vendor_ai3_op_init_preprocess, &procId, &memory);
   if (status != 0) {
     NVT_ERROR_IN("Get_Op_ProcId", "vendor_ai3_op_init_preprocess failed, ret=%d\n\n", status);
     return -1;

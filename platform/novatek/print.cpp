@@ -5,6 +5,8 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "platform/novatek/novatek_api.h"
+
 namespace nvt {
 
 void print(Line kind, const char *function, int line, const char *format, ...) {
@@ -30,3 +32,7 @@ int checked(int status, const char *function, const char *format, int line) {
 }
 
 }  // namespace nvt
+
+void nvt::reportMissing(const char *function) {
+  NVT_ERROR_IN(function, "this process has no %s: link the vendor's libraries, with -Wl,--no-as-needed\n", function);
+}

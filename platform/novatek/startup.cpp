@@ -54,36 +54,35 @@ int writeCount(const char *function, Count &variable, uint32_t count) {
 // --- Services of the vendor, each with its start and its stop. They answer 0 or the vendor's failure.
 
 int startCommon(uint32_t freePid) {
-  return checked(nvt::call(hd_common_init, freePid | NVT_COMMON_INIT_FLAG), "IT_SDK_Init",
-                 "hd_common_init fail=%d\n\n");
+  return checked(NVT_CALL(hd_common_init, freePid | NVT_COMMON_INIT_FLAG), "IT_SDK_Init", "hd_common_init fail=%d\n\n");
 }
 
 int stopCommon() {
-  return checked(nvt::call(hd_common_uninit), "IT_SDK_DeInit", "hd_common_uninit Failed! Err: %x\n\n");
+  return checked(NVT_CALL(hd_common_uninit), "IT_SDK_DeInit", "hd_common_uninit Failed! Err: %x\n\n");
 }
 
 int startMemory(uint32_t freePid) {
   const nvt_mem_config_s config{{0, 1, 1024, 1}};
-  return checked(nvt::call(hd_common_mem_init, freePid == 0 ? &config : nullptr), "IT_SDK_Init",
+  return checked(NVT_CALL(hd_common_mem_init, freePid == 0 ? &config : nullptr), "IT_SDK_Init",
                  "hd_common_mem_init fail=%d\n\n");
 }
 
 int stopMemory() {
-  return checked(nvt::call(hd_common_mem_uninit), "IT_SDK_DeInit", "hd_common_mem_uninit Failed! Err: %x\n\n");
+  return checked(NVT_CALL(hd_common_mem_uninit), "IT_SDK_DeInit", "hd_common_mem_uninit Failed! Err: %x\n\n");
 }
 
 int startNpu(uint32_t) {
   const nvt_ai_dev_config_s config{};
-  const int status = checked(nvt::call(vendor_ai3_dev_init, &config), "IT_SDK_Init", "vendor_ai_init fail=%d\n\n");
+  const int status = checked(NVT_CALL(vendor_ai3_dev_init, &config), "IT_SDK_Init", "vendor_ai_init fail=%d\n\n");
   if (status != 0) return status;
   const uint32_t on = 1;
-  nvt::call(vendor_ai3_dev_set, NVT_AI_OPTION_23, &on);
-  nvt::call(vendor_ai3_dev_set, NVT_AI_OPTION_24, &on);
+  NVT_CALL(vendor_ai3_dev_set, NVT_AI_OPTION_23, &on);
+  NVT_CALL(vendor_ai3_dev_set, NVT_AI_OPTION_24, &on);
   return 0;
 }
 
 int stopNpu() {
-  return checked(nvt::call(vendor_ai3_dev_uninit), "IT_SDK_DeInit", "vendor_ai3_dev_uninit fail=%d\n\n");
+  return checked(NVT_CALL(vendor_ai3_dev_uninit), "IT_SDK_DeInit", "vendor_ai3_dev_uninit fail=%d\n\n");
 }
 
 // The buffer that the NPU asks for at the start; size 0 when it needs none.
@@ -103,7 +102,7 @@ int giveBackShadowBuffer() {
 int takeShadowBuffer(uint32_t) {
   shadowBuffer = {};
   nvt_ai_shadow_s shadow{};
-  int status = checked(nvt::call(vendor_ai3_dev_get, NVT_AI_SHADOW_BUFFER, &shadow), "IT_SDK_Init",
+  int status = checked(NVT_CALL(vendor_ai3_dev_get, NVT_AI_SHADOW_BUFFER, &shadow), "IT_SDK_Init",
                        "vendor_ai3_dev_get(SHADOW_UB) fail=%d\n\n");
   const uint32_t size = shadow.memory.size;
   if (status != 0 || size == 0) return status;
@@ -118,7 +117,7 @@ int takeShadowBuffer(uint32_t) {
   shadow.valid = 1;
   shadow.memory.virt = reinterpret_cast<uint64_t>(virt);
   shadowBuffer = shadow.memory;
-  status = checked(nvt::call(vendor_ai3_dev_set, NVT_AI_SHADOW_BUFFER, &shadow), "IT_SDK_Init",
+  status = checked(NVT_CALL(vendor_ai3_dev_set, NVT_AI_SHADOW_BUFFER, &shadow), "IT_SDK_Init",
                    "vendor_ai3_dev_set(SHADOW_UB) fail=%d\n\n");
   if (status != 0) giveBackShadowBuffer();
   return status;
@@ -129,9 +128,9 @@ bool gfxStartedHere = false;
 int startGfx(uint32_t) {
   gfxStartedHere = get_nova_gfx_init_cnt() == 0;
   if (!gfxStartedHere) return 0;
-  const int status = checked(nvt::call(hd_gfx_init), "IT_SDK_Init", "hd_gfx_init fail=%d\n\n");
+  const int status = checked(NVT_CALL(hd_gfx_init), "IT_SDK_Init", "hd_gfx_init fail=%d\n\n");
   if (status != 0 || set_nova_gfx_init_cnt(1) == 0) return status;
-  nvt::call(hd_gfx_uninit);
+  NVT_CALL(hd_gfx_uninit);
   return -1;
 }
 
@@ -139,7 +138,7 @@ int stopGfx() {
   const uint32_t count = get_nova_gfx_init_cnt();
   if (count == 0) return 0;
   if (count == 1) {
-    const int status = checked(nvt::call(hd_gfx_uninit), "IT_SDK_DeInit", "hd_gfx_uninit fail=%d\n\n");
+    const int status = checked(NVT_CALL(hd_gfx_uninit), "IT_SDK_DeInit", "hd_gfx_uninit fail=%d\n\n");
     if (status != 0) return status;
   }
   return set_nova_gfx_init_cnt(count - 1);
@@ -150,11 +149,11 @@ int undoGfx() {
 }
 
 int startIve(uint32_t) {
-  return checked(nvt::call(vendor_ive_init), "IT_SDK_Init", "vendor_ive_init fail=%d\n\n");
+  return checked(NVT_CALL(vendor_ive_init), "IT_SDK_Init", "vendor_ive_init fail=%d\n\n");
 }
 
 int stopIve() {
-  return checked(nvt::call(vendor_ive_uninit), "IT_SDK_DeInit", "vendor_ive_uninit fail=%d\n\n");
+  return checked(NVT_CALL(vendor_ive_uninit), "IT_SDK_DeInit", "vendor_ive_uninit fail=%d\n\n");
 }
 
 int releaseOperations() {
@@ -177,7 +176,7 @@ constexpr Service kServices[] = {
 // Starts and counts the first user. 0, or the failure of one step after the services before it are stopped again.
 int startServices() {
   uint32_t freePid = 0;
-  int status = checked(nvt::call(vendor_common_get, NVT_COMMON_FREE_PID, &freePid), "IT_SDK_Init",
+  int status = checked(NVT_CALL(vendor_common_get, NVT_COMMON_FREE_PID, &freePid), "IT_SDK_Init",
                        "vendor_common_get Free PID fail=%d\n\n");
   if (status != 0) return status;
 
