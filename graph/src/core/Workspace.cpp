@@ -75,9 +75,9 @@ Buffer::Entry *entryOf(Buffer &buffer, const std::string &node_name) {
 
 Buffer::Entry &entryFor(Buffer &buffer, const std::string &node_name) {
   if (Buffer::Entry *const entry = entryOf(buffer, node_name)) return *entry;
-  buffer.entries.emplace_back();
-  buffer.entries.back().node_name = node_name;
-  return buffer.entries.back();
+  Buffer::Entry entry;
+  entry.node_name = node_name;
+  return buffer.entries.emplace_back(std::move(entry));
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ int32_t CWorkspace::set_buffer_image(const std::string &blob_name, const std::st
   if (std::any_of(images, images + num, [](kepo_image_t each) { return KEPO_Image_Is_Valid(each) != 1; })) return -1;
   Buffer *const buf = get_buffer(blob_name);
   GRV_CHECK_NOT_NULL(buf);
-  const Buffer::Entry *const present = entryOf(*buf, node_name);
+  Buffer::Entry *const present = entryOf(*buf, node_name);
   if (present && present->images.empty()) {
     ALG_LOG_ERR(
         "error: set_image fail; m_images size is 0!\n maybe grv_json preproc node has same bottom and top name, user "
@@ -105,7 +105,13 @@ int32_t CWorkspace::set_buffer_image(const std::string &blob_name, const std::st
         "KEPO_GRV_Engine_SetInput instead!\n");
     return -1;
   }
-  entryFor(*buf, node_name).images.assign(images, images + num);
+  if (present) {
+    present->images.assign(images, images + num);
+  } else {
+    // The list comes first: an entry without images would stand for a matrix from then on.
+    std::vector<kepo_image_t> list(images, images + num);
+    entryFor(*buf, node_name).images = std::move(list);
+  }
   return KEPO_GRV_SOK;
 }
 
