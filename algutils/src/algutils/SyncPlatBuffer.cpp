@@ -49,8 +49,11 @@ int PlatSyncBuffer::re_create(uint64_t size, void *ptr, void *ptr_hw) {
                 m_ptr_alloc != nullptr);
     return -1;
   }
-  // An own block of the same size stays with its state, since the CPU cache may hold lines of it.
-  if (!m_ptr_alloc || size != m_size) {
+  if (m_ptr_alloc && size == m_size) {
+    // An own block of the same size stays. Lines of it that the CPU cache holds must not outlive the old state.
+    if (synchronise(m_apart, m_sync_state, kWriteBackInvalidate) != 0) return -1;
+    take(m_ptr, m_ptr_hw);
+  } else {
     free_block();
     take(ptr, ptr_hw);
   }

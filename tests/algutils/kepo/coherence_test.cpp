@@ -157,6 +157,22 @@ TEST(Coherence, RandomAccessesOfABufferSeeWhatWasWrittenLast) {
 }
 
 // Threads that use views of one parent, each its own rows. The parent gets its memory meanwhile.
+TEST(Coherence, ABufferMadeAnewAtItsSizeStartsAsItsFlagSays) {
+  const DataTypes services;
+  constexpr uint32_t kSize = 128;
+  kepo_buffer_t buffer = nullptr;
+  ASSERT_EQ(KEPO_Buffer_Create(&buffer, kSize, nullptr, nullptr, KEPO_BUFFER_F_HW_WRITTEN), 0);
+  ASSERT_EQ(KEPO_Buffer_Write(buffer), 0);
+  auto *const cpu = static_cast<uint8_t *>(KEPO_Buffer_Ptr(buffer));
+  memset(cpu, 1, kSize);
+
+  ASSERT_EQ(KEPO_Buffer_ReCreate(buffer, kSize, nullptr, nullptr), 0);
+  memset(nvt_host::deviceView(reinterpret_cast<uintptr_t>(KEPO_Buffer_Ptr_HW(buffer)), kSize), 2, kSize);
+  ASSERT_EQ(KEPO_Buffer_Read(buffer), 0);
+  EXPECT_EQ(std::vector<uint8_t>(cpu, cpu + kSize), std::vector<uint8_t>(kSize, 2));
+  EXPECT_EQ(KEPO_Buffer_Destroy(buffer), 0);
+}
+
 TEST(Coherence, ViewsServeSeveralThreads) {
   const DataTypes services;
   constexpr int kThreads = 4, kWidth = 256;
