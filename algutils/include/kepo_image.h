@@ -55,7 +55,8 @@ uint32_t KEPO_Image_Colorspace_kepo2zqyra(uint32_t kepo_code);
 uint32_t KEPO_Image_Colorspace_zqyra2kepo(uint32_t sdk_code);
 
 // An image over a picture's memory, which must outlive it. A picture that does not fit its memory is refused: planes
-// that overlap, lack an address or have rows longer than their stride. The flag is a kepo_buffer_flag_e.
+// that lack an address or have rows longer than their stride. Planes may share memory.
+// The flag is a kepo_buffer_flag_e.
 //
 // Re-creation takes a picture of the same planes and kind of memory. The smart form takes any: it creates when *image
 // is null, moves the image where it can and else replaces it, with its user data, by one made with the flag.

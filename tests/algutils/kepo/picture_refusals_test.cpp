@@ -71,10 +71,6 @@ TEST_F(PictureRefusals, Pictures) {
       {-1, 12, [](auto &p) { p.buffer_addr1.addr2 = nullptr; }, "\"plane[i].ptr || !plane[0].ptr\" of plane 1"},
       {-1, 0, [](auto &p) { p.buffer_addr1.addr3 = nullptr; }, "\"plane[i].ptr || !plane[0].ptr\" of plane 2"},
       {-1, 0, addresses(4096, 8192, 0), "\"plane[i].ptr_HW || !plane[0].ptr_HW\" of plane 2"},
-      {-1, 0, [](auto &p) { p.buffer_addr1.addr3 = p.buffer_addr1.addr2; }, "\"!overlap(j, i)\" of plane 2"},
-      {-1, 12, [](auto &p) { p.buffer_addr1.addr2 = static_cast<uint8_t *>(p.buffer_addr1.addr1) + 91; },
-       "\"!overlap(j, i)\" of plane 1"},
-      {-1, 12, addresses(4096, 4096 - 33, 0), "\"!overlap(j, i)\" of plane 1"},
   };
   for (const auto &row : rows) {
     SCOPED_TRACE(testing::Message() << row.color_space << ": " << row.condition);

@@ -75,6 +75,16 @@ TEST_F(Pictures, EveryColourSpaceGoesInAndComesOut) {
   }
 }
 
+TEST_F(Pictures, OneNeutralPlaneServesAsUAndV) {
+  TestPicture picture(kPictureForms[0], ZQYRA_COLORSPACE_I420);
+  picture->buffer_addr1.addr3 = picture->buffer_addr1.addr2;
+  ASSERT_EQ(KEPO_Image_Create_FromZqyraPicImg(&image_, picture.get(), kKeep), 0);
+  const yra::ImageView view = yra::openImage(image_, yra::Access::read);
+  ASSERT_EQ(view.count, 3);
+  EXPECT_EQ(samples(view.planes[1], 1), picture.samples(1));
+  EXPECT_EQ(samples(view.planes[2], 1), picture.samples(1));
+}
+
 // Rows, columns, channels and steps, such as "32x64c1/64 16x32c2/64".
 std::string shapes(kepo_image_t image) {
   std::string text;

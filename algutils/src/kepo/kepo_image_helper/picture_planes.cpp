@@ -83,7 +83,6 @@ int PicturePlanes::checkAddresses(Where where, uint32_t color_space) const {
   for (int i = 1; i < count; ++i) {
     CHECK_PLANE(plane[i].ptr || !plane[0].ptr, i, color_space);
     CHECK_PLANE(plane[i].ptr_HW || !plane[0].ptr_HW, i, color_space);
-    for (int j = 0; j < i; ++j) CHECK_PLANE(!overlap(j, i), i, color_space);
   }
   return 0;
 }

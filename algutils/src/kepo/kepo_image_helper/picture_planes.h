@@ -24,8 +24,7 @@ struct PicturePlanes {
 
   // -1 for a plane without pixels, and for rows that are longer than their step.
   int read(Where where, const zqyra_pic_tag &picture);
-  // For planes that become matrices of their own: -1 when one lacks an address that the first one has, and when two
-  // share bytes.
+  // For planes that become matrices of their own: -1 when one lacks an address that the first one has.
   int checkAddresses(Where where, uint32_t color_space) const;
   // In one of the views that the picture has.
   bool overlap(int a, int b) const;
