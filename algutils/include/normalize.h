@@ -4,13 +4,15 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "algutils/include/numbers.h"
+
 namespace yra {
 
-// One row of pixels with kChannels samples each. The means and scales are those of the channels in their order; store
-// makes an element of the result. A row may become elements of its own size in place.
-template <int kChannels, class Element, class Store>
-void normalizeRow(const uint8_t *src, Element *dst, size_t pixels, const float *means, const float *scales,
-                  Store store) {
+// One row of pixels with kChannels samples each. The means and scales are those of the channels in their order; convert
+// makes an element of the result, which may lie at any address. A row may become elements of its own size in place.
+template <int kChannels, class Convert>
+void normalizeRow(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means, const float *scales,
+                  Convert convert) {
   float mean[kChannels], scale[kChannels];
   for (int c = 0; c < kChannels; ++c) {
     mean[c] = means[c];
@@ -21,7 +23,8 @@ void normalizeRow(const uint8_t *src, Element *dst, size_t pixels, const float *
 #pragma GCC unroll 3
     for (int c = 0; c < kChannels; ++c) {
       const size_t at = i * kChannels + c;
-      dst[at] = store((src[at] - mean[c]) * scale[c]);
+      const auto element = convert((src[at] - mean[c]) * scale[c]);
+      store(dst + at * sizeof element, element);
     }
   }
 }

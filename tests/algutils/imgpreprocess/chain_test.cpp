@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "algutils/include/img_preprocess.h"
+#include "algutils/include/numbers.h"
 #include "sdk/core/env.h"
 #include "tests/algutils/imgpreprocess/guarded_picture.h"
 #include "tests/support/alg_log_capture.h"
@@ -185,12 +186,22 @@ TEST(Normalize, Modes) {
   EXPECT_EQ(dst.at<float>('R', 0, 0), 255);
 }
 
+TEST(Normalize, RowsBeginAtAnyAddress) {
+  const GuardedPicture src(GRAY, 5, 3);
+  GuardedPicture dst(GRAY, 4 * 5, 3, 1);
+  dst.pic.image_info.width = 5;
+  ASSERT_EQ(ZQYRA_SubmeanNormalize(&src.pic, &dst.pic, 1, nullptr, 0, 0, nullptr), 0);
+  for (int y = 0; y < 3; ++y) EXPECT_EQ(yra::load<float>(dst.sample('Y', 4 * 4, y)), *src.sample('Y', 4, y));
+}
+
 TEST(Normalize, Refusals) {
   const AlgLogCapture log;
   const GuardedPicture src(RGB24, 4, 2), bytes(RGB24, 4, 2), yuv(I444, 4, 2);
   const Input dst(RGB24, 4, 2), other(BGR24, 4, 2), yuvDst(I444, 4, 2);
   const auto all = [&] { return bytes.bytes() + dst.bytes() + other.bytes() + yuvDst.bytes(); };
   const std::string before = all();
+  zqyra_pic_tag backwards = src.pic;
+  backwards.image_info.stride = -1;
   const struct {
     zqyra_pic_tag src, dst;
     const float *means;
@@ -201,7 +212,7 @@ TEST(Normalize, Refusals) {
       {src.pic, dst.pic, kMeans, 0, 3, -1},   {src.pic, dst.pic, nullptr, 1, 0, -2},
       {src.pic, other.pic, kMeans, 0, 0, -3}, {yuv.pic, yuvDst.pic, kMeans, 0, 0, -1},
       {src.pic, bytes.pic, kMeans, 0, 0, -5}, {onlyPhysical(src.pic), dst.pic, kMeans, 0, 0, -2},
-      {yuv.pic, yuv.pic, kMeans, 0, 0, -1},
+      {yuv.pic, yuv.pic, kMeans, 0, 0, -1},   {backwards, dst.pic, kMeans, 0, 0, -5},
   };
   for (auto row : rows) {
     EXPECT_EQ(ZQYRA_SubmeanNormalize(&row.src, &row.dst, 1, row.means, row.meanMode, row.normMode, nullptr),

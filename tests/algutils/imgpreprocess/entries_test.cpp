@@ -183,6 +183,12 @@ TEST(PictureConvert, CopiesWhatNeedsNoConversion) {
   EXPECT_EQ(*large.sample('R', 0, 4), *before.sample('R', 0, 4));
   ASSERT_EQ(ZQYRA_ImageConvertExt_c(&small.pic, &rect, &same.pic, &rect, 1, &param, nullptr), 0);
   EXPECT_EQ(same.bytes(), small.bytes());
+
+  // The whole pictures are copied, so it does not help that the rectangle would start inside.
+  const zqyra_rect_tag lower{{0, 1}, {3, 4}};
+  same.pic.image_info.start_y = -1;
+  EXPECT_EQ(ZQYRA_ImageConvertExt(&small.pic, &rect, &same.pic, &rect, 1, &param, nullptr), -5);
+  EXPECT_EQ(ZQYRA_ImageConvertExt(&small.pic, &lower, &same.pic, &lower, 1, &param, nullptr), -5);
 }
 
 TEST(PictureConvert, AnOddRowOfYuyvKeepsItsLastPixel) {

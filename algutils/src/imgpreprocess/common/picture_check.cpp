@@ -53,6 +53,10 @@ int checkPair(const Caller &caller, Operation operation, zqyra_pic_tag src, cons
   // Of a copy the source's line has no last bracket.
   ALG_CHECK_STATUS(checkWithin(caller, "src", srcRect, src, operation == Operation::copy ? "\n" : "]\n"));
   ALG_CHECK_STATUS(yra::checkRect(caller, "dst", dstRect, dst));
+  // Between pictures of one colour space and size, a conversion copies the whole of them, whatever the rectangles say.
+  const bool copiesWhole =
+      operation == Operation::convert && from.color_space == to.color_space && yra::sameSize(src, dst);
+  if (copiesWhole) ALG_CHECK_STATUS(checkValid(caller, src, dst));
   src = yra::narrowed(src, srcRect);
   dst = yra::narrowed(dst, dstRect);
   ALG_CHECK_STATUS(checkValid(caller, src, dst));

@@ -55,7 +55,7 @@ void normalizePicture(const zqyra_pic_tag &src, const zqyra_pic_tag &dst, Values
   for (int k = 0; k < from.count; ++k) {
     for (int y = 0; y < whole.height; ++y) {
       const uint8_t *const samples = from.plane[k].row(y);
-      auto *const elements = reinterpret_cast<Element *>(to.plane[k].row(y));
+      uint8_t *const elements = to.plane[k].row(y);
       if (from.plane[k].channels == 3) {
         yra::normalizeRow<3>(samples, elements, whole.width, means.data(), scales.data(), store);
       } else {
@@ -97,7 +97,8 @@ int checkNormalizeValues(const Caller &caller, const float *mean_value, uint32_t
 
 int checkRowHolds(const Caller &caller, const zqyra_pic_tag &pic, uint32_t pixels, uint32_t sampleBytes) {
   const zqyra_image_info_tag &info = pic.image_info;
-  if (uint64_t{pixels} * pixelBytes(info.color_space) * sampleBytes <= info.stride) return 0;
+  const uint64_t rowBytes = uint64_t{pixels} * pixelBytes(info.color_space) * sampleBytes;
+  if (rowBytes <= info.stride && info.stride <= INT32_MAX) return 0;
   PICTURE_LOG_ERR(caller, "invalid stride. width:%d stride:%d bytes of a sample:%d\n", pixels, info.stride,
                   sampleBytes);
   return -5;

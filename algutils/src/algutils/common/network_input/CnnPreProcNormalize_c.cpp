@@ -19,7 +19,7 @@ using yra::Where;
 template <int kChannels, class Element>
 void writeRow(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means, const float *scales) {
   const auto store = [](float value) { return yra::saturate<Element>(value); };
-  yra::normalizeRow<kChannels>(src, reinterpret_cast<Element *>(dst), pixels, means, scales, store);
+  yra::normalizeRow<kChannels>(src, dst, pixels, means, scales, store);
 }
 
 using RowFunction = void (*)(const uint8_t *, uint8_t *, size_t, const float *, const float *);
