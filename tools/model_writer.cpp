@@ -105,7 +105,7 @@ std::string faultOfModel(const std::vector<ModelNetwork> &networks, const std::s
     if (!names.insert(name).second) return "two networks are named " + name;
     if (blob.empty()) return "the network " + name + " is empty";
   }
-  rapidjson::Document json;
+  json::Document json;
   if (!version.empty() && parseJson(version.data(), version.size(), json) != 0) return "the versions are no JSON";
   if (!net_config.empty() && (parseJson(net_config.data(), net_config.size(), json) != 0 || !json.IsArray())) {
     return "the nodes are no JSON array";

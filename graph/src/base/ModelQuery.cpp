@@ -3,7 +3,6 @@
 #include "graph/src/base/ModelQuery.h"
 
 #include <rapidjson/document.h>
-#include <rapidjson/pointer.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
@@ -13,6 +12,7 @@
 #include "graph/src/base/ModelContainer.h"
 #include "graph/src/base/Scramble.h"
 #include "graph/src/core/NodeDef.h"
+#include "graph/src/utils/Json.h"
 #include "sdk/core/heap.h"
 
 namespace KEPO::GRV {
@@ -31,8 +31,8 @@ class ModelFile {
   }
 
   // These parse the first section of their kind.
-  int32_t parseVersion(const char *key, rapidjson::Document &version);
-  int32_t parseJsonPtr(const char *key, rapidjson::Document &nodes);
+  int32_t parseVersion(const char *key, json::Document &version);
+  int32_t parseJsonPtr(const char *key, json::Document &nodes);
 
  private:
   // A kind of section, as the log calls it and its file.
@@ -45,7 +45,7 @@ class ModelFile {
   static constexpr Kind kNodes = {MODEL_SECT_NET_CONFIG, "node", "node"};
 
   int find(const Kind &kind) const;  // the descriptor's index, or -1
-  int32_t parse(const model_sect_desc_t &section, const char *key, const Kind &kind, rapidjson::Document &document);
+  int32_t parse(const model_sect_desc_t &section, const char *key, const Kind &kind, json::Document &document);
 
   ModelSource source_;
   model_header_t header_;
@@ -60,7 +60,7 @@ int ModelFile::find(const Kind &kind) const {
 }
 
 int32_t ModelFile::parse(const model_sect_desc_t &section, const char *key, const Kind &kind,
-                         rapidjson::Document &document) {
+                         json::Document &document) {
   const auto size = static_cast<uint64_t>(section.size);
   const uint64_t there = source_.size() - std::min(section.offset(), source_.size());
   if (size > there) {
@@ -87,7 +87,7 @@ int32_t ModelFile::parse(const model_sect_desc_t &section, const char *key, cons
 }
 
 // The version can be had of a file that is cut short behind it.
-int32_t ModelFile::parseVersion(const char *key, rapidjson::Document &version) {
+int32_t ModelFile::parseVersion(const char *key, json::Document &version) {
   constexpr long long kMaxSize = 1 << 30;
   if (header_.num_sects == 0) {
     ALG_LOG_ERR("pHeader->num_sects:%d <= 0 || > %d\n", 0, 100);
@@ -101,7 +101,7 @@ int32_t ModelFile::parseVersion(const char *key, rapidjson::Document &version) {
   return -1;
 }
 
-int32_t ModelFile::parseJsonPtr(const char *key, rapidjson::Document &nodes) {
+int32_t ModelFile::parseJsonPtr(const char *key, json::Document &nodes) {
   GRV_CHECK_TEXT(header_.totalSize() <= source_.size(), "model header check failed");
   const int i = find(kNodes);
   if (i < 0) return -1;
@@ -113,7 +113,7 @@ int32_t ModelFile::parseJsonPtr(const char *key, rapidjson::Document &nodes) {
 
 // The first node that fits; null when there is none.
 template <class Fits>
-const rapidjson::Value *findNode(const rapidjson::Document &nodes, Fits fits) {
+const json::Value *findNode(const json::Document &nodes, Fits fits) {
   for (rapidjson::SizeType i = 0; i < nodes.Size(); ++i) {
     std::string name;
     std::string type;
@@ -136,7 +136,7 @@ int32_t copyText(const char *text, size_t length, char *buffer, uint32_t len) {
 }
 
 // Values are written level by level on the stack, so there is an end to their depth.
-class JsonWriter : public rapidjson::Writer<rapidjson::StringBuffer> {
+class JsonWriter : public json::Writer {
  public:
   using Writer::Writer;
   bool StartObject() { return ++depth_ <= kMaxDepth && Writer::StartObject(); }
@@ -150,7 +150,7 @@ class JsonWriter : public rapidjson::Writer<rapidjson::StringBuffer> {
 };
 
 int32_t getAlgVersion(ModelFile &file, const char *key, char *buffer, uint32_t len) {
-  rapidjson::Document document;
+  json::Document document;
   if (file.parseVersion(key, document) != 0) return -1;
   std::string version;
   if (UtilsFunc().get_value(document, "version_alg", version) != KEPO_GRV_SOK) {
@@ -165,9 +165,9 @@ int32_t getAlgVersion(ModelFile &file, const char *key, char *buffer, uint32_t l
 
 int32_t getNodeValue(ModelFile &file, const char *key, const char *node_name, const char *value_key,
                      node_value_t *value) {
-  rapidjson::Document nodes;
+  json::Document nodes;
   if (file.parseJsonPtr(key, nodes) != 0) return -1;
-  const rapidjson::Value *const node =
+  const json::Value *const node =
       findNode(nodes, [&](const std::string &name, const std::string &) { return name == node_name; });
   if (!node) return 0;
   if (convertStringToNodeType((*node)["type"].GetString()) != NodeTypeConstants) {
@@ -183,20 +183,17 @@ int32_t getNodeValue(ModelFile &file, const char *key, const char *node_name, co
 
 int32_t getNodeJsonStr(ModelFile &file, const char *key, const char *node_name, const char *pointer, char *buffer,
                        uint32_t len) {
-  rapidjson::Document nodes;
+  json::Document nodes;
   if (file.parseJsonPtr(key, nodes) != 0) return -1;
-  const rapidjson::Value *const node = findNode(nodes, [&](const std::string &name, const std::string &type) {
+  const json::Value *const node = findNode(nodes, [&](const std::string &name, const std::string &type) {
     return findNodeType(type) == NodeTypeConstants && name == node_name;
   });
   if (!node) return -1;
-  const rapidjson::Value none;
+  const json::Value none;
   const auto param = node->FindMember("param");
-  const rapidjson::Value *value = param == node->MemberEnd() ? &none : &param->value;
-  if (strcmp(pointer, "/") != 0) {
-    const rapidjson::Pointer path(pointer);
-    value = path.IsValid() ? path.Get(*value) : nullptr;
-  }
-  rapidjson::StringBuffer text;
+  const json::Value *value = param == node->MemberEnd() ? &none : &param->value;
+  if (strcmp(pointer, "/") != 0) value = findJsonValue(*value, pointer);
+  json::StringBuffer text;
   JsonWriter writer(text);
   if (!value || !value->Accept(writer)) return -1;
   return copyText(text.GetString(), text.GetSize(), buffer, len);

@@ -300,8 +300,8 @@ int32_t ZQModelParser::parse(NodeDefs &node_defs, const RegisterMap &registered)
     if (parseVersion(section) != 0) return -1;
   }
   for (const Text &section : m_net_config_sections) {
-    m_net_configs.push_back(std::make_unique<rapidjson::Document>());
-    rapidjson::Document &nodes = *m_net_configs.back();
+    m_net_configs.push_back(std::make_unique<json::Document>());
+    json::Document &nodes = *m_net_configs.back();
     const int error = parseJson(section.text.get(), section.size, nodes);
     if (error != 0 || !nodes.IsArray()) {
       ALG_LOG_ERR("in Model Config.json Parser error :%d, size:%lld\n", error, static_cast<long long>(section.size));
@@ -335,7 +335,7 @@ int32_t ZQModelParser::dumpSections() const {
 }
 
 int32_t ZQModelParser::parseVersion(const Text &section) {
-  rapidjson::Document version;
+  json::Document version;
   if (const int error = parseJson(section.text.get(), section.size, version)) {
     ALG_LOG_ERR("in Model Version.json Parser error : %d\n", error);
     return -1;
@@ -353,7 +353,7 @@ int32_t ZQModelParser::parseVersion(const Text &section) {
   return parseEngineVersions(version["version_engines"]);
 }
 
-int32_t ZQModelParser::parseEngineVersions(const rapidjson::Value &engines) {
+int32_t ZQModelParser::parseEngineVersions(const json::Value &engines) {
   bool good = engines.IsArray();
   for (rapidjson::SizeType i = 0; good && i < engines.Size(); ++i) {
     const std::vector<std::string> parts = splitFields(engines[i].IsString() ? engines[i].GetString() : "", ':');
@@ -365,7 +365,7 @@ int32_t ZQModelParser::parseEngineVersions(const rapidjson::Value &engines) {
   return -1;
 }
 
-int32_t ZQModelParser::parseNode(const rapidjson::Value &node, int32_t id, NodeDefs &node_defs,
+int32_t ZQModelParser::parseNode(const json::Value &node, int32_t id, NodeDefs &node_defs,
                                  const RegisterMap &registered) {
   std::string type;
   const bool typed = UtilsFunc().get_value(node, "type", type) == KEPO_GRV_SOK;
@@ -392,13 +392,13 @@ int32_t ZQModelParser::parseNode(const rapidjson::Value &node, int32_t id, NodeD
 namespace {
 
 template <class Definition>
-std::unique_ptr<INodeDef> make(const rapidjson::Value &node) {
+std::unique_ptr<INodeDef> make(const json::Value &node) {
   return std::make_unique<Definition>(node);
 }
 
 }  // namespace
 
-std::unique_ptr<INodeDef> ZQModelParser::CreatNodeDef(const std::string &type, const rapidjson::Value &node,
+std::unique_ptr<INodeDef> ZQModelParser::CreatNodeDef(const std::string &type, const json::Value &node,
                                                       const RegisterMap &registered) const {
   switch (findNodeType(type)) {
     case NodeTypeToolConfig:

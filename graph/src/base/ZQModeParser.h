@@ -1,8 +1,6 @@
 // Loads a model container and makes definitions of the nodes that it describes.
 #pragma once
 
-#include <rapidjson/fwd.h>
-
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -11,6 +9,7 @@
 
 #include "graph/src/base/ModelContainer.h"
 #include "graph/src/core/NodeDef.h"
+#include "graph/src/utils/Json.h"
 #include "sdk/core/heap.h"
 
 struct zqyra_utils_mem_hndl_s;
@@ -72,9 +71,9 @@ class ZQModelParser : public IParser {
 
   int32_t dumpSections() const;
   int32_t parseVersion(const Text &section);
-  int32_t parseEngineVersions(const rapidjson::Value &engines);
-  int32_t parseNode(const rapidjson::Value &node, int32_t id, NodeDefs &node_defs, const RegisterMap &registered);
-  std::unique_ptr<INodeDef> CreatNodeDef(const std::string &type, const rapidjson::Value &node,
+  int32_t parseEngineVersions(const json::Value &engines);
+  int32_t parseNode(const json::Value &node, int32_t id, NodeDefs &node_defs, const RegisterMap &registered);
+  std::unique_ptr<INodeDef> CreatNodeDef(const std::string &type, const json::Value &node,
                                          const RegisterMap &registered) const;
 
   int32_t m_status = 0;
@@ -85,7 +84,7 @@ class ZQModelParser : public IParser {
   std::vector<CnnSection> m_cnn_sections;
   std::string m_cfg_version;
   std::map<std::string, std::string> m_engine_versions;
-  std::vector<std::unique_ptr<rapidjson::Document>> m_net_configs;  // the definitions point into them
+  std::vector<std::unique_ptr<json::Document>> m_net_configs;  // the definitions point into them
   std::vector<std::string> m_node_names;
   std::map<std::string, INodeDef *> m_node_map;
 };

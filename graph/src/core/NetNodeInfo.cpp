@@ -9,12 +9,13 @@
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
 #include "graph/src/utils/File.h"
+#include "graph/src/utils/Json.h"
 
 namespace KEPO::GRV {
 
 namespace {
 
-using Json = rapidjson::Writer<rapidjson::StringBuffer>;
+using Json = json::Writer;
 
 void addText(Json &json, const char *key, std::string_view text) {
   json.Key(key);
@@ -102,7 +103,7 @@ int32_t describeInference(Json &json, INode &node) {
 }  // namespace
 
 int32_t CSerialNet::dump_node_info() const {
-  rapidjson::StringBuffer text;
+  json::StringBuffer text;
   Json json(text);
   json.StartObject();
   for (const auto &[type, describe] :

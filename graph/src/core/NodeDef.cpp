@@ -8,7 +8,7 @@
 
 namespace KEPO::GRV {
 
-INodeDef::INodeDef(const rapidjson::Value &CfgValue) : m_cfg_value(&CfgValue) {
+INodeDef::INodeDef(const json::Value &CfgValue) : m_cfg_value(&CfgValue) {
   GRV_READ("name", m_name);
   std::string NodeTypeStr;
   GRV_READ("type", NodeTypeStr);
@@ -25,8 +25,8 @@ INodeDef::INodeDef(NodeType type, std::string name, std::vector<std::string> bot
     : m_name(std::move(name)), m_type(type), m_bottom(std::move(bottom)), m_top(std::move(top)) {}
 
 int32_t INodeDef::get_nodedef_value(const char *path, node_value_t *value) {
-  static const yra::Immortal<rapidjson::Value> none;
-  const rapidjson::Value *param = &*none;
+  static const yra::Immortal<json::Value> none;
+  const json::Value *param = &*none;
   if (m_cfg_value && m_cfg_value->IsObject()) {
     const auto found = m_cfg_value->FindMember("param");
     if (found != m_cfg_value->MemberEnd()) param = &found->value;

@@ -3,8 +3,6 @@
 // A definition whose description is faulty has m_error_code -1, and the reason is in the log.
 #pragma once
 
-#include <rapidjson/fwd.h>
-
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -14,6 +12,7 @@
 
 #include "graph/include/register_node.h"
 #include "graph/src/utils/Datatype.h"
+#include "graph/src/utils/Json.h"
 #include "graph/src/utils/Utils.h"
 
 namespace KEPO::GRV {
@@ -21,7 +20,7 @@ namespace KEPO::GRV {
 class INodeDef {
  public:
   // The JSON object must outlive the definition.
-  explicit INodeDef(const rapidjson::Value &CfgValue);
+  explicit INodeDef(const json::Value &CfgValue);
   // One that the net makes itself, without parameters.
   INodeDef(NodeType type, std::string name, std::vector<std::string> bottom, std::vector<std::string> top);
   virtual ~INodeDef() = default;
@@ -48,7 +47,7 @@ class INodeDef {
   std::string m_run_device;  // text for convertStrToInferDevices
 
  protected:
-  const rapidjson::Value *m_cfg_value = nullptr;
+  const json::Value *m_cfg_value = nullptr;
   UtilsFunc m_utilsFunc;
 
  private:
@@ -57,7 +56,7 @@ class INodeDef {
 
 class CCnnProfileNodeDef : public INodeDef {
  public:
-  explicit CCnnProfileNodeDef(const rapidjson::Value &CfgValue);
+  explicit CCnnProfileNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_alg_name;
@@ -66,7 +65,7 @@ class CCnnProfileNodeDef : public INodeDef {
 
 class CPreprocNodeDef : public INodeDef {
  public:
-  explicit CPreprocNodeDef(const rapidjson::Value &CfgValue);
+  explicit CPreprocNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_strResizeMode;
@@ -86,7 +85,7 @@ class CPreprocNodeDef : public INodeDef {
 
 class CResizeNodeDef : public INodeDef {
  public:
-  explicit CResizeNodeDef(const rapidjson::Value &CfgValue);
+  explicit CResizeNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   int32_t m_iWidth = -1;
@@ -98,7 +97,7 @@ class CResizeNodeDef : public INodeDef {
 
 class CConvertNodeDef : public INodeDef {
  public:
-  explicit CConvertNodeDef(const rapidjson::Value &CfgValue);
+  explicit CConvertNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_strCscMode;
@@ -107,7 +106,7 @@ class CConvertNodeDef : public INodeDef {
 
 class CMeanNodeDef : public INodeDef {
  public:
-  explicit CMeanNodeDef(const rapidjson::Value &CfgValue);
+  explicit CMeanNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   float m_pfMean[3] = {};
@@ -116,7 +115,7 @@ class CMeanNodeDef : public INodeDef {
 
 class CNormNodeDef : public INodeDef {
  public:
-  explicit CNormNodeDef(const rapidjson::Value &CfgValue);
+  explicit CNormNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   float m_pfNormalValue[3] = {};
@@ -141,7 +140,7 @@ class CTransposeNodeDef : public INodeDef {
 
 class CSplitNodeDef : public INodeDef {
  public:
-  explicit CSplitNodeDef(const rapidjson::Value &CfgValue);
+  explicit CSplitNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override {}
 
   std::vector<std::string> m_split_top_data_type;
@@ -149,7 +148,7 @@ class CSplitNodeDef : public INodeDef {
 
 class CPermuteNodeDef : public INodeDef {
  public:
-  explicit CPermuteNodeDef(const rapidjson::Value &CfgValue);
+  explicit CPermuteNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::vector<int32_t> m_order;  // 4
@@ -157,7 +156,7 @@ class CPermuteNodeDef : public INodeDef {
 
 class CFlattenNodeDef : public INodeDef {
  public:
-  explicit CFlattenNodeDef(const rapidjson::Value &CfgValue);
+  explicit CFlattenNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   int32_t m_axis = -1;
@@ -166,7 +165,7 @@ class CFlattenNodeDef : public INodeDef {
 
 class CSTNNodeDef : public INodeDef {
  public:
-  explicit CSTNNodeDef(const rapidjson::Value &CfgValue);
+  explicit CSTNNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   float m_theta[6] = {-1, -1, -1, -1, -1, -1};  // by rows
@@ -174,7 +173,7 @@ class CSTNNodeDef : public INodeDef {
 
 class CResultTransformNodeDef : public INodeDef {
  public:
-  explicit CResultTransformNodeDef(const rapidjson::Value &CfgValue);
+  explicit CResultTransformNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_trans_type;
@@ -182,7 +181,7 @@ class CResultTransformNodeDef : public INodeDef {
 
 class CCustomNodeDef : public INodeDef {
  public:
-  explicit CCustomNodeDef(const rapidjson::Value &CfgValue);
+  explicit CCustomNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_custom_type;
@@ -199,7 +198,7 @@ class CInferenceNodeDef : public INodeDef {
  public:
   using NameMap = std::unordered_map<std::string, std::vector<std::string>>;
 
-  CInferenceNodeDef(const rapidjson::Value &CfgValue, const std::vector<CnnSection> &networks,
+  CInferenceNodeDef(const json::Value &CfgValue, const std::vector<CnnSection> &networks,
                     const std::map<std::string, std::string> &engine_versions);
   void dump_kind_params() const override;
 
@@ -225,7 +224,7 @@ class CInferenceNodeDef : public INodeDef {
 
 class CYoloPostNodeDef : public INodeDef {
  public:
-  explicit CYoloPostNodeDef(const rapidjson::Value &CfgValue);
+  explicit CYoloPostNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::string m_str_proc_type;
@@ -248,7 +247,7 @@ class CYoloPostNodeDef : public INodeDef {
 
 class CDetrNodeDef : public INodeDef {
  public:
-  explicit CDetrNodeDef(const rapidjson::Value &CfgValue);
+  explicit CDetrNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::vector<float> m_thresh;
@@ -261,7 +260,7 @@ class CDetrNodeDef : public INodeDef {
 
 class CVLFusionHeadNodeDef : public INodeDef {
  public:
-  explicit CVLFusionHeadNodeDef(const rapidjson::Value &CfgValue);
+  explicit CVLFusionHeadNodeDef(const json::Value &CfgValue);
   void dump_kind_params() const override;
 
   std::vector<float> m_minimum_attr_thresh;
@@ -282,7 +281,7 @@ using RegisterMap = std::map<std::string, graph_register_node_param_t>;
 // A node made of plain functions. They share the record with the node of the running net.
 class CRegisterNodeDef : public INodeDef {
  public:
-  CRegisterNodeDef(const rapidjson::Value &CfgValue, const RegisterMap &registered);
+  CRegisterNodeDef(const json::Value &CfgValue, const RegisterMap &registered);
   ~CRegisterNodeDef() override;
   void dump_kind_params() const override;
 

@@ -40,7 +40,7 @@ bool splitPair(const std::string &text, std::string &name, std::string &value) {
 
 }  // namespace
 
-CInferenceNodeDef::CInferenceNodeDef(const rapidjson::Value &CfgValue, const std::vector<CnnSection> &networks,
+CInferenceNodeDef::CInferenceNodeDef(const json::Value &CfgValue, const std::vector<CnnSection> &networks,
                                      const std::map<std::string, std::string> &engine_versions)
     : INodeDef(CfgValue) {
   const auto network =
@@ -58,7 +58,7 @@ CInferenceNodeDef::CInferenceNodeDef(const rapidjson::Value &CfgValue, const std
   if (version != engine_versions.end()) m_engine_version = version->second;
 
   if (m_utilsFunc.has_member(CfgValue, "param/dynamic_shape")) {
-    std::vector<const rapidjson::Value *> dynamic_shape;
+    std::vector<const json::Value *> dynamic_shape;
     GRV_READ("param/dynamic_shape", dynamic_shape);
     std::vector<std::string> dynamic_shape_max_v;
     GRV_REQUIRE(m_utilsFunc.get_value(*(dynamic_shape[0]), "max", dynamic_shape_max_v) == KEPO_GRV_SOK);

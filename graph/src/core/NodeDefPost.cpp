@@ -17,7 +17,7 @@ void expand(std::vector<float> &list, int32_t classes) {
 
 }  // namespace
 
-CYoloPostNodeDef::CYoloPostNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CYoloPostNodeDef::CYoloPostNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/yolo_type", m_str_proc_type);
   GRV_READ("param/nms", m_nms_all);
   GRV_READ("param/activate_type", m_str_activate_type);
@@ -63,7 +63,7 @@ void CYoloPostNodeDef::dump_kind_params() const {
   }
 }
 
-CDetrNodeDef::CDetrNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CDetrNodeDef::CDetrNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/nms", m_nms_all);
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);
@@ -83,7 +83,7 @@ void CDetrNodeDef::dump_kind_params() const {
   printNumbers("nms class\t:", "%0.2f, ", m_nms_thresh);
 }
 
-CVLFusionHeadNodeDef::CVLFusionHeadNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CVLFusionHeadNodeDef::CVLFusionHeadNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/nms", m_nms_all);
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);

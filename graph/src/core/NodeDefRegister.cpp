@@ -33,8 +33,7 @@ Filler fillerOf(NodeType type) {
 
 }  // namespace
 
-CRegisterNodeDef::CRegisterNodeDef(const rapidjson::Value &CfgValue, const RegisterMap &registered)
-    : INodeDef(CfgValue) {
+CRegisterNodeDef::CRegisterNodeDef(const json::Value &CfgValue, const RegisterMap &registered) : INodeDef(CfgValue) {
   if (m_type == NodeTypeRegister) {
     node_value_t name{};
     const bool named = get_nodedef_value("/register_name", &name) == KEPO_GRV_SOK && name.type == KEPO_ValueString;

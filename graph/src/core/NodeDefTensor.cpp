@@ -17,7 +17,7 @@ void printFloats(const char *label, const char *format, const float *values, uin
 
 }  // namespace
 
-CCnnProfileNodeDef::CCnnProfileNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CCnnProfileNodeDef::CCnnProfileNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   int32_t ret = GRV_READ_OPTIONAL("param/alg_name", m_alg_name);
   GRV_REQUIRE(ret == KEPO_GRV_SOK);
   ret = GRV_READ_OPTIONAL("param/alg_version", m_alg_version);
@@ -28,7 +28,7 @@ void CCnnProfileNodeDef::dump_kind_params() const {
   printf("algName\t\t:%s\n", m_alg_name.c_str());
 }
 
-CPreprocNodeDef::CPreprocNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CPreprocNodeDef::CPreprocNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/resize_mode", m_strResizeMode);
   GRV_READ("param/fixed_scale", m_iIsFixedScale);
   uint32_t size = 3;
@@ -56,7 +56,7 @@ void CPreprocNodeDef::dump_kind_params() const {
   printf("resize height\t:%d\n", m_resize_height);
 }
 
-CResizeNodeDef::CResizeNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CResizeNodeDef::CResizeNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/resize_mode", m_strResizeMode);
   GRV_READ("param/fixed_scale", m_iIsFixedScale);
   if (m_iIsFixedScale != 0) {
@@ -75,7 +75,7 @@ void CResizeNodeDef::dump_kind_params() const {
   if (m_iIsFixedScale != 0) printColor("fill color: ", m_aFillColorRGB);
 }
 
-CConvertNodeDef::CConvertNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CConvertNodeDef::CConvertNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/csc_mode", m_strCscMode);
   GRV_READ("param/color_space", m_color_space);
 }
@@ -85,7 +85,7 @@ void CConvertNodeDef::dump_kind_params() const {
   printf("colorspace\t:%s\n", m_color_space.c_str());
 }
 
-CMeanNodeDef::CMeanNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CMeanNodeDef::CMeanNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/mean", m_pfMean, m_iMeanSize);
 }
 
@@ -93,7 +93,7 @@ void CMeanNodeDef::dump_kind_params() const {
   printFloats("mean value\t:", "%0.2f,", m_pfMean, m_iMeanSize);
 }
 
-CNormNodeDef::CNormNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CNormNodeDef::CNormNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/norm", m_pfNormalValue, m_iNormalSize);
 }
 
@@ -101,11 +101,11 @@ void CNormNodeDef::dump_kind_params() const {
   printFloats("norm value\t:", "%0.6f,", m_pfNormalValue, m_iNormalSize);
 }
 
-CSplitNodeDef::CSplitNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CSplitNodeDef::CSplitNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ_OPTIONAL("param/top_data_type", m_split_top_data_type);
 }
 
-CPermuteNodeDef::CPermuteNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CPermuteNodeDef::CPermuteNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/order", m_order);
   GRV_REQUIRE(m_order.size() == 4);
 }
@@ -115,7 +115,7 @@ void CPermuteNodeDef::dump_kind_params() const {
   printNumbers("order\t\t:", "%d", m_order);
 }
 
-CFlattenNodeDef::CFlattenNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CFlattenNodeDef::CFlattenNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/axis", m_axis);
   GRV_READ("param/end_axis", m_end_axis);
 }
@@ -129,7 +129,7 @@ namespace {
 constexpr const char *kThetaNames[] = {"theta_1_1", "theta_1_2", "theta_1_3", "theta_2_1", "theta_2_2", "theta_2_3"};
 }
 
-CSTNNodeDef::CSTNNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CSTNNodeDef::CSTNNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   for (int i = 0; i < 6; ++i) GRV_READ_OPTIONAL(std::string("param/") + kThetaNames[i], m_theta[i]);
 }
 
@@ -138,7 +138,7 @@ void CSTNNodeDef::dump_kind_params() const {
   printf("\n");
 }
 
-CResultTransformNodeDef::CResultTransformNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CResultTransformNodeDef::CResultTransformNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/trans_type", m_trans_type);
 }
 
@@ -146,7 +146,7 @@ void CResultTransformNodeDef::dump_kind_params() const {
   printf("trans_type\t: %s\n\n", m_trans_type.c_str());
 }
 
-CCustomNodeDef::CCustomNodeDef(const rapidjson::Value &CfgValue) : INodeDef(CfgValue) {
+CCustomNodeDef::CCustomNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/custom_type", m_custom_type);
 }
 

@@ -9,7 +9,7 @@
 
 namespace KEPO::GRV {
 
-JsonParser::JsonParser() : m_document(std::make_unique<rapidjson::Document>()) {}
+JsonParser::JsonParser() : m_document(std::make_unique<json::Document>()) {}
 JsonParser::~JsonParser() = default;
 
 int32_t JsonParser::create_json(const char *path) {

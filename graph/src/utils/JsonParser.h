@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "graph/src/utils/Json.h"
 #include "graph/src/utils/Utils.h"
 
 namespace KEPO::GRV {
@@ -19,7 +20,7 @@ class JsonParser {
   int32_t get_json_value(const char *key, node_value_t *value);
 
  private:
-  std::unique_ptr<rapidjson::Document> m_document;
+  std::unique_ptr<json::Document> m_document;
   NodeValueReader m_values;
 };
 

@@ -6,14 +6,15 @@
 
 #include "graph/src/utils/Dump.h"
 #include "graph/src/utils/File.h"
+#include "graph/src/utils/Json.h"
 
 namespace KEPO::GRV {
 
 namespace {
 
 std::string quoted(const std::string &text) {
-  rapidjson::StringBuffer buffer;
-  rapidjson::Writer<rapidjson::StringBuffer>(buffer).String(text.c_str());
+  json::StringBuffer buffer;
+  json::Writer(buffer).String(text.c_str());
   return buffer.GetString();
 }
 

@@ -12,7 +12,7 @@
 
 namespace KEPO::GRV {
 
-using rapidjson::Value;
+using json::Value;
 
 namespace {
 
@@ -137,7 +137,7 @@ std::vector<std::string> splitFields(const std::string &text, char separator) {
   return fields;
 }
 
-int32_t parseJson(const char *text, size_t size, rapidjson::Document &document) {
+int32_t parseJson(const char *text, size_t size, json::Document &document) {
   const std::string_view json(text, strnlen(text, size));
   if (hasEndlessNumber(json)) return rapidjson::kParseErrorNumberTooBig;
   // Iterative: the text may be nested more deeply than the stack reaches.
@@ -271,9 +271,14 @@ void *NodeValueReader::buffer(const char *path, uint32_t type, uint32_t count) {
   return cached.get();
 }
 
+const Value *findJsonValue(const Value &base, const char *path) {
+  json::Allocator allocator;  // A pointer would lose one of its own making when its constructor throws.
+  const rapidjson::GenericPointer<Value, json::Allocator> pointer(path, &allocator);
+  return pointer.IsValid() ? pointer.Get(base) : nullptr;
+}
+
 int32_t NodeValueReader::read(const Value &base, const char *path, node_value_t *out) {
-  const rapidjson::Pointer pointer(path);
-  const Value *const value = pointer.IsValid() ? pointer.Get(base) : nullptr;
+  const Value *const value = findJsonValue(base, path);
   if (!value) return -1;
 
   node_value_t read{};

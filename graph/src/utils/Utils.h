@@ -1,8 +1,6 @@
 // Values out of JSON documents.
 #pragma once
 
-#include <rapidjson/fwd.h>
-
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -10,6 +8,7 @@
 #include <vector>
 
 #include "graph/include/kepo_grv.h"
+#include "graph/src/utils/Json.h"
 
 namespace KEPO::GRV {
 
@@ -17,14 +16,17 @@ namespace KEPO::GRV {
 std::vector<std::string> splitFields(const std::string &text, char separator);
 
 // Parses a text up to its first zero byte. 0 or the JSON library's error code.
-int32_t parseJson(const char *text, size_t size, rapidjson::Document &document);
+int32_t parseJson(const char *text, size_t size, json::Document &document);
+
+// By a JSON Pointer. Null when the path is none or leads nowhere.
+const json::Value *findJsonValue(const json::Value &base, const char *path);
 
 // Reads members by a path of up to five names, such as "param/classes/num". Each get_value returns 0, or -1 when there
 // is no such member or it is of another kind; scalars and arrays with a count then stay as they were. Vectors are
 // appended to, and an empty array counts as none.
 class UtilsFunc {
  public:
-  using Value = rapidjson::Value;
+  using Value = json::Value;
 
   // Appends the pieces that are not empty.
   static void split_string(const std::string &text, std::vector<std::string> &pieces, const std::string &delimiter);
@@ -51,7 +53,7 @@ class UtilsFunc {
 class NodeValueReader {
  public:
   // 0, or -1 and the record stays as it was.
-  int32_t read(const rapidjson::Value &base, const char *path, node_value_t *out);
+  int32_t read(const json::Value &base, const char *path, node_value_t *out);
 
   // From now on the arrays belong to those who got them, each to be given to free().
   void handOver();

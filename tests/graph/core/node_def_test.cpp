@@ -15,13 +15,13 @@ namespace {
 const std::vector<CnnSection> kNetworks = {{"n", reinterpret_cast<const uint8_t *>("weights"), 7}};
 const std::map<std::string, std::string> kEngines = {{"npu", "1.2.3"}};
 
-using Make = std::unique_ptr<INodeDef> (*)(const rapidjson::Value &node);
+using Make = std::unique_ptr<INodeDef> (*)(const json::Value &node);
 
 template <class Definition>
-std::unique_ptr<INodeDef> make(const rapidjson::Value &node) {
+std::unique_ptr<INodeDef> make(const json::Value &node) {
   return std::make_unique<Definition>(node);
 }
-std::unique_ptr<INodeDef> makeInference(const rapidjson::Value &node) {
+std::unique_ptr<INodeDef> makeInference(const json::Value &node) {
   return std::make_unique<CInferenceNodeDef>(node, kNetworks, kEngines);
 }
 
@@ -65,15 +65,15 @@ class NodeDefinitions : public testing::Test {
     const Kind *kind = kKinds;
     while (strcmp(kind->type, type) != 0) ++kind;
     documents_.emplace_back();
-    rapidjson::Document &node = documents_.back();
+    json::Document &node = documents_.back();
     node.Parse((std::string(R"({"name": "n", "type": ")") + type + R"(", "param": )" + kind->param + "}").c_str());
-    rapidjson::Document change(&node.GetAllocator());
+    json::Document change(&node.GetAllocator());
     EXPECT_FALSE(change.Parse(changes).HasParseError()) << changes;
     merge(node["param"], change, node.GetAllocator());
     return kind->make(node);
   }
 
-  static void merge(rapidjson::Value &to, rapidjson::Value &from, rapidjson::Document::AllocatorType &allocator) {
+  static void merge(json::Value &to, json::Value &from, json::Document::AllocatorType &allocator) {
     for (auto &member : from.GetObject()) {
       const auto found = to.FindMember(member.name);
       if (found == to.MemberEnd()) {
@@ -87,7 +87,7 @@ class NodeDefinitions : public testing::Test {
   }
 
   // Takes each member out in turn, those of members too.
-  void expectAllRequired(const Kind &kind, rapidjson::Document &node, rapidjson::Value &object) {
+  void expectAllRequired(const Kind &kind, json::Document &node, json::Value &object) {
     for (rapidjson::SizeType i = 0; i < object.MemberCount(); ++i) {
       auto member = object.MemberBegin() + i;
       if (member->value.IsObject()) expectAllRequired(kind, node, member->value);
@@ -98,7 +98,7 @@ class NodeDefinitions : public testing::Test {
     }
   }
 
-  std::list<rapidjson::Document> documents_;
+  std::list<json::Document> documents_;
   AlgLogCapture log_;
 };
 
@@ -106,7 +106,7 @@ class NodeDefinitions : public testing::Test {
 
 TEST_F(NodeDefinitions, RequiredKeys) {
   for (const Kind &kind : kKinds) {
-    rapidjson::Document node;
+    json::Document node;
     node.Parse((std::string(R"({"name": "n", "type": ")") + kind.type + R"(", "param": )" + kind.param + "}").c_str());
     ASSERT_FALSE(node.HasParseError()) << kind.type;
     EXPECT_EQ(kind.make(node)->m_error_code, 0) << kind.type << log_.take();
@@ -226,7 +226,7 @@ RegisterMap registered() {
 }  // namespace
 
 TEST_F(NodeDefinitions, RegisteredFunctions) {
-  rapidjson::Document node;
+  json::Document node;
   node.Parse(R"({"name": "n", "type": "Register", "bottom": ["a", "b"], "top": ["c"],
                  "param": {"register_name": "mine", "size": 7}})");
   destroyed = 0;

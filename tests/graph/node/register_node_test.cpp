@@ -64,7 +64,7 @@ class RegisterNode : public testing::Test {
   kepo_ctx_t context_ = nullptr;
   std::optional<CWorkspace> workspace_;
   std::vector<kepo_matrix_t> matrices_;
-  rapidjson::Document json_;
+  json::Document json_;
   std::optional<CRegisterNodeDef> definition_;
 };
 

@@ -12,6 +12,7 @@
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/include/inner/node/Node.h"
 #include "graph/src/core/Graph.h"
+#include "graph/src/utils/Json.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/data_types.h"
 #include "tests/support/tensor.h"
@@ -68,7 +69,7 @@ class NodeBench : public testing::Test {
     if (nodes_.back()) nodes_.back()->m_batch_size = 4;
     return nodes_.back().get();
   }
-  const rapidjson::Value &json(const std::string &text) {
+  const KEPO::GRV::json::Value &json(const std::string &text) {
     EXPECT_FALSE(documents_.emplace_back().Parse(text.c_str()).HasParseError()) << text;
     return documents_.back();
   }
@@ -99,7 +100,7 @@ class NodeBench : public testing::Test {
   std::optional<KEPO::GRV::CWorkspace> workspace_;
 
  private:
-  std::list<rapidjson::Document> documents_;
+  std::list<KEPO::GRV::json::Document> documents_;
   std::vector<std::unique_ptr<KEPO::GRV::INodeDef>> definitions_;
   std::vector<std::unique_ptr<KEPO::GRV::INode>> nodes_;
 };

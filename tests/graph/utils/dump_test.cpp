@@ -142,7 +142,7 @@ TEST_F(Dumps, Workspaces) {
 TEST_F(Dumps, Profiles) {
   const std::vector<NodeProfile> nodes = {{"a\"b", 1500, 2000000, 2048, uint64_t{5} << 32}, {"c", 500, 0, 1023, 0}};
   ASSERT_EQ(dump_profile_result(folder_, "one/net", nodes), 0);
-  rapidjson::Document document;
+  json::Document document;
   const auto read = [&](const char *file) {
     std::ifstream stream(folder_ + "/" + file);
     document.Parse(std::string(std::istreambuf_iterator<char>(stream), {}).c_str());

@@ -46,7 +46,7 @@ class JsonValue : public testing::Test {
     return text;
   }
 
-  rapidjson::Document document_;
+  json::Document document_;
   UtilsFunc utils_;
   NodeValueReader reader_;
   AlgLogCapture log_;
@@ -115,7 +115,7 @@ TEST_F(JsonValue, Lists) {
   EXPECT_EQ(get("param/boxes", rows), -1);
   EXPECT_EQ(rows, (std::vector<std::vector<float>>{{1, 2.5}}));
 
-  std::vector<const rapidjson::Value *> shapes;
+  std::vector<const json::Value *> shapes;
   int32_t max = 0;
   ASSERT_EQ(get("param/shapes", shapes), 0);
   EXPECT_EQ(utils_.get_value(*shapes[1], "max", max), 0);
