@@ -82,12 +82,25 @@ bool isUp(Service service) {
   return service == Service::None || servicesUp()[static_cast<int>(service)];
 }
 
-}  // namespace
+thread_local int depth = 0;
 
 int enter(const char *function, Service needed) {
+  ++depth;
   const int fault = countCall(function);
   if (fault != 0) return fault;
   return isUp(needed) ? 0 : refuse(function, "its service is not started");
+}
+
+}  // namespace
+
+Call::Call(const char *function, Service needed) : fault(enter(function, needed)) {}
+
+Call::~Call() {
+  --depth;
+}
+
+bool insideCall() {
+  return depth > 0;
 }
 
 int refuse(const char *function, const char *why, ...) {
@@ -101,7 +114,8 @@ int refuse(const char *function, const char *why, ...) {
 }
 
 int startService(const char *function, Service service) {
-  if (const int fault = enter(function, kBelow[static_cast<int>(service)])) return fault;
+  const Call call(function, kBelow[static_cast<int>(service)]);
+  if (call.fault) return call.fault;
   if (isUp(service)) return refuse(function, "is started already");
   std::lock_guard<std::mutex> guard(mutex);
   servicesUp()[static_cast<int>(service)] = true;
@@ -109,7 +123,8 @@ int startService(const char *function, Service service) {
 }
 
 int stopService(const char *function, Service service) {
-  if (const int fault = enter(function, service)) return fault;
+  const Call call(function, service);
+  if (call.fault) return call.fault;
   for (int above = 0; above < kServices; ++above) {
     if (kBelow[above] == service && isUp(static_cast<Service>(above))) return refuse(function, "is still in use");
   }

@@ -9,8 +9,17 @@ namespace nvt_host {
 
 enum class Service { None, Common, Memory, Npu, Gfx, Ive };
 
-// Counts the call. 0, or the result with which it has to fail: as a test wants it, or since the service is not up.
-int enter(const char *function, Service needed);
+// Counts the call, and lasts as long as it does.
+class Call {
+ public:
+  Call(const char *function, Service needed);
+  ~Call();
+  Call(const Call &) = delete;
+  Call &operator=(const Call &) = delete;
+
+  // 0, or the result with which it has to fail: as a test wants it, or since the service is not up.
+  const int fault;
+};
 
 // Says why a call is refused, and answers with its failure.
 int refuse(const char *function, const char *why, ...) __attribute__((format(printf, 2, 3)));

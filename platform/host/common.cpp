@@ -5,7 +5,8 @@
 using namespace nvt_host;
 
 int vendor_common_get(uint32_t item, void *value) {
-  if (const int fault = enter(__func__, Service::None)) return fault;
+  const Call call(__func__, Service::None);
+  if (call.fault) return call.fault;
   if (item != NVT_COMMON_FREE_PID) return refuse(__func__, "item %u", item);
   *static_cast<uint32_t *>(value) = chip().freePid;
   return 0;

@@ -178,7 +178,8 @@ int hd_common_mem_uninit(void) {
 }
 
 int hd_common_mem_alloc(const char *name, uint64_t *phys, void **virt, uint32_t size, uint32_t ddr) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   const uint64_t taken = takeBlock(__func__, name, size, ddr, true);
   if (taken == 0) return -1;
   std::lock_guard<std::mutex> guard(mutex);
@@ -188,7 +189,8 @@ int hd_common_mem_alloc(const char *name, uint64_t *phys, void **virt, uint32_t 
 }
 
 int hd_common_mem_free(uint64_t phys, void *virt) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   std::lock_guard<std::mutex> guard(mutex);
   const auto block = blocks.find(phys);
   if (block == blocks.end() || block->second.cpu.get() != virt) return refuse(__func__, "no allocation at %p", virt);
@@ -198,19 +200,22 @@ int hd_common_mem_free(uint64_t phys, void *virt) {
 }
 
 uint64_t hd_common_mem_get_block(uint32_t pool, uint32_t size, uint32_t ddr) {
-  if (enter(__func__, Service::Memory) != 0) return NVT_INVALID_BLOCK;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return NVT_INVALID_BLOCK;
   if (pool != NVT_POOL_COMMON) return refuse(__func__, "pool %u", pool), NVT_INVALID_BLOCK;
   const uint64_t phys = takeBlock(__func__, "common pool", size, ddr, false);
   return phys != 0 ? phys / kPage : NVT_INVALID_BLOCK;
 }
 
 uint64_t hd_common_mem_blk2pa(uint64_t block) {
-  if (enter(__func__, Service::Memory) != 0) return 0;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return 0;
   return deviceView(block * kPage, 1) ? block * kPage : 0;
 }
 
 int hd_common_mem_release_block(uint64_t block) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   std::lock_guard<std::mutex> guard(mutex);
   const auto found = blocks.find(block * kPage);
   if (found == blocks.end() || found->second.cpu) return refuse(__func__, "no block of the pool");
@@ -220,7 +225,8 @@ int hd_common_mem_release_block(uint64_t block) {
 }
 
 void *hd_common_mem_mmap(uint32_t, uint64_t phys, uint32_t size) {
-  if (enter(__func__, Service::Memory) != 0) return nullptr;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return nullptr;
   std::lock_guard<std::mutex> guard(mutex);
   const Place place = findPhysical(phys, size);
   if (!place.block || size == 0) return refuse(__func__, "nothing is taken at this address"), nullptr;
@@ -230,7 +236,8 @@ void *hd_common_mem_mmap(uint32_t, uint64_t phys, uint32_t size) {
 }
 
 int hd_common_mem_munmap(void *virt, uint32_t) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   std::lock_guard<std::mutex> guard(mutex);
   const Place place = findVirtual(virt);
   if (place.block) {
@@ -242,7 +249,8 @@ int hd_common_mem_munmap(void *virt, uint32_t) {
 }
 
 int hd_common_mem_flush_cache(void *virt, uint32_t size) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   Place place;
   {
     std::lock_guard<std::mutex> guard(mutex);
@@ -257,7 +265,8 @@ int hd_common_mem_flush_cache(void *virt, uint32_t size) {
 }
 
 int hd_common_mem_get(uint32_t query, void *record) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   if (query != NVT_MEM_VIRT_INFO) return refuse(__func__, "query %u", query);
   auto *const where = static_cast<nvt_mem_virt_s *>(record);
   std::lock_guard<std::mutex> guard(mutex);
@@ -269,7 +278,8 @@ int hd_common_mem_get(uint32_t query, void *record) {
 }
 
 int vendor_common_mem_get(uint32_t item, void *record) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   if (item == NVT_MEM_MAX_DDR) return *static_cast<uint32_t *>(record) = chip().ddrs - 1, 0;
   if (item != NVT_MEM_PHYS_TO_BLOCK) return refuse(__func__, "item %u", item);
   auto *const block = static_cast<nvt_mem_block_s *>(record);
@@ -281,7 +291,8 @@ int vendor_common_mem_get(uint32_t item, void *record) {
 }
 
 int vendor_common_get_ddrid(uint32_t pool, uint32_t, uint32_t *ddr) {
-  if (const int fault = enter(__func__, Service::Memory)) return fault;
+  const Call call(__func__, Service::Memory);
+  if (call.fault) return call.fault;
   if (pool != NVT_POOL_COMMON && pool != NVT_POOL_PRIVATE) return refuse(__func__, "pool %u", pool);
   *ddr = chip().preferredDdr;
   return 0;

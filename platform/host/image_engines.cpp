@@ -26,7 +26,8 @@ Plane ivePlane(const nvt_ive_image_s &image) {
 
 // What both kinds of IVE jobs need.
 int checkIve(const char *function, const nvt_ive_image_s &src, const nvt_ive_image_s &dst, uint32_t smallestWidth) {
-  if (const int fault = enter(function, Service::Ive)) return fault;
+  const Call call(function, Service::Ive);
+  if (call.fault) return call.fault;
   if (src.width < smallestWidth || src.virt % 4 != 0 || dst.virt % 4 != 0) {
     return refuse(function, "rows of %u bytes from %zx to %zx", src.width, src.virt, dst.virt);
   }
@@ -66,7 +67,8 @@ int morph(const char *function, const nvt_ive_image_s &src, const nvt_ive_image_
 }  // namespace
 
 int vendor_gfx_copy_no_flush_eng2(const nvt_gfx_copy_s *copy) {
-  if (const int fault = enter(__func__, Service::Gfx)) return fault;
+  const Call call(__func__, Service::Gfx);
+  if (call.fault) return call.fault;
   const nvt_gfx_image_s &src = copy->src, &dst = copy->dst;
   if (src.format != dst.format || (src.format != NVT_PIXEL_Y8 && src.format != NVT_PIXEL_NV12)) {
     return refuse(__func__, "format 0x%x to 0x%x", src.format, dst.format);

@@ -35,7 +35,8 @@ int vendor_ai3_dev_uninit(void) {
 }
 
 int vendor_ai3_dev_set(uint32_t item, const void *value) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   if (item == NVT_AI_OPTION_23 || item == NVT_AI_OPTION_24) return 0;
   if (item != NVT_AI_SHADOW_BUFFER) return refuse(__func__, "item %u", item);
   const auto &shadow = *static_cast<const nvt_ai_shadow_s *>(value);
@@ -45,7 +46,8 @@ int vendor_ai3_dev_set(uint32_t item, const void *value) {
 }
 
 int vendor_ai3_dev_get(uint32_t item, void *value) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   switch (item) {
     case NVT_AI_SHADOW_BUFFER:
       static_cast<nvt_ai_shadow_s *>(value)->memory.size = chip().shadowBuffer;
@@ -62,14 +64,16 @@ int vendor_ai3_dev_get(uint32_t item, void *value) {
 }
 
 int vendor_ai3_dev_perf_begin(uint32_t) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   busy = 0;
   countedSince = Clock::now();
   return 0;
 }
 
 int vendor_ai3_dev_perf_end(uint32_t, nvt_ai_util_s *util) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto passed = (Clock::now() - countedSince.load()).count();
   util->count = 1;
   strcpy(util->entries[0].name, "NPU");

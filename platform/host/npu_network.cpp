@@ -172,11 +172,12 @@ int queryModel(const char *function, uint32_t item, void *record) {
 using namespace nvt_host;
 
 uint64_t vendor_ai_cpu1_get_engine(uint32_t *) {
-  return enter(__func__, Service::Npu) == 0 ? kEngine : 0;
+  return Call(__func__, Service::Npu).fault == 0 ? kEngine : 0;
 }
 
 int vendor_ai3_net_open(uint32_t *id, const nvt_ai_open_config_s *config, nvt_ai_open_result_s *result) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   auto network = std::make_shared<Network>();
   network->model = readModel(__func__, config->model);
   if (!network->model) return -1;
@@ -215,7 +216,8 @@ int vendor_ai3_net_open(uint32_t *id, const nvt_ai_open_config_s *config, nvt_ai
 }
 
 int vendor_ai3_net_start(uint32_t id) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || network->started) return refuse(__func__, "network %u", id);
   network->started = true;
@@ -223,7 +225,8 @@ int vendor_ai3_net_start(uint32_t id) {
 }
 
 int vendor_ai3_net_stop(uint32_t id) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || !network->started) return refuse(__func__, "network %u", id);
   network->started = false;
@@ -231,7 +234,8 @@ int vendor_ai3_net_stop(uint32_t id) {
 }
 
 int vendor_ai3_net_close(uint32_t id) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || network->started) return refuse(__func__, "network %u", id);
   std::lock_guard<std::mutex> guard(mutex);
@@ -240,13 +244,15 @@ int vendor_ai3_net_close(uint32_t id) {
 }
 
 const nvt_ai_dynamic_batch_s *vendor_ais_get_auto_dybatch_info_head(uint32_t id) {
-  if (enter(__func__, Service::Npu) != 0) return nullptr;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return nullptr;
   const auto network = find(id);
   return network && network->dynamic.maxBatch ? &network->dynamic : nullptr;
 }
 
 int vendor_ai3_net_set(uint32_t id, uint32_t item, const void *value) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || !network->started) return refuse(__func__, "network %u", id);
   const uint32_t number = *static_cast<const uint32_t *>(value);
@@ -269,7 +275,8 @@ int vendor_ai3_net_set(uint32_t id, uint32_t item, const void *value) {
 }
 
 int vendor_ai3_net_get(uint32_t id, uint32_t item, void *value) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || !network->started) return refuse(__func__, "network %u", id);
   if (item == NVT_AI_CORE_MASK) return *static_cast<uint32_t *>(value) = network->coreMask, 0;
@@ -279,7 +286,8 @@ int vendor_ai3_net_get(uint32_t id, uint32_t item, void *value) {
 }
 
 int vendor_ai3_net_proc(uint32_t id) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const auto network = find(id);
   if (!network || !network->started) return refuse(__func__, "network %u", id);
   const Model &model = *network->model;

@@ -81,13 +81,15 @@ uint32_t operationsOpen() {
 using namespace nvt_host;
 
 int vendor_ai3_op_eval_preprocess(nvt_ai_op_mem_s *need) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   need->work.size = kWorkSize;
   return 0;
 }
 
 int vendor_ai3_op_init_preprocess(uint32_t *op, const nvt_ai_op_mem_s *memory) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   if (memory->work.size < kWorkSize || !deviceView(memory->work.phys, kWorkSize)) {
     return refuse(__func__, "the work buffer is missing or too small");
   }
@@ -98,14 +100,16 @@ int vendor_ai3_op_init_preprocess(uint32_t *op, const nvt_ai_op_mem_s *memory) {
 }
 
 int vendor_ai3_op_uninit_preprocess(uint32_t op) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   std::lock_guard<std::mutex> guard(mutex);
   return operations.erase(op) == 1 ? 0 : refuse(__func__, "operation %u", op);
 }
 
 int vendor_ai3_op_do_preprocess(uint32_t op, const nvt_ai_op_picture_s *src, const nvt_ai_op_picture_s *dst,
                                 const nvt_ai_op_param_s *param) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   {
     std::lock_guard<std::mutex> guard(mutex);
     const auto open = operations.find(op);

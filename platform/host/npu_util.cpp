@@ -21,7 +21,8 @@ int64_t readFixed(const uint8_t *bytes, uint32_t size) {
 
 int vendor_ai_cpu_util_float2fixed(const void *src, void *dst, uint32_t dstFormat, uint32_t count, uint32_t,
                                    float scale) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const uint32_t size = nvtBitWidth(dstFormat) / 8;
   const double limit = std::ldexp(1.0, static_cast<int>(size) * 8 - 1);
   for (size_t i = 0; i < count; ++i) {
@@ -34,7 +35,8 @@ int vendor_ai_cpu_util_float2fixed(const void *src, void *dst, uint32_t dstForma
 
 int vendor_ai_cpu_util_fixed2float(const void *src, uint32_t srcFormat, void *dst, uint32_t count, uint32_t zero,
                                    float scale) {
-  if (const int fault = enter(__func__, Service::Npu)) return fault;
+  const Call call(__func__, Service::Npu);
+  if (call.fault) return call.fault;
   const uint32_t size = nvtBitWidth(srcFormat) / 8;
   for (size_t i = 0; i < count; ++i) {
     const int64_t number = readFixed(static_cast<const uint8_t *>(src) + i * size, size) - zero;

@@ -21,6 +21,9 @@ uint32_t calls(const char *function = nullptr);
 // Forgets what shall fail and sets the counts to 0.
 void reset();
 
+// Whether the calling thread is inside a vendor function. What it allocates there, the chip would not.
+bool insideCall();
+
 // What is taken from the chip at this moment.
 struct Usage {
   uint32_t services;  // of common, memory, NPU, GFX and IVE

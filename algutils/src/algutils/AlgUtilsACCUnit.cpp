@@ -7,6 +7,7 @@
 #include "algutils/include/inner/algutils/param_checker.h"
 #include "algutils/include/kepo_buffer.h"
 #include "sdk/core/heap.h"
+#include "sdk/core/immortal.h"
 
 namespace {
 
@@ -35,7 +36,6 @@ AlgUtilsACCUnit *make(AlgUtilsUnitContext *context) {
     unit->supportedOps[ID] = 1;                                                  \
   }
 #include "algutils/include/inner/algutils/operations.def"
-#include "sdk/core/immortal.h"
   return unit;
 }
 

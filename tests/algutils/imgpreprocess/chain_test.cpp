@@ -337,11 +337,18 @@ TEST(PictureWorkMemory, IsTakenOnceAndBeforeTheFirstWrite) {
   ZQYRA_ALG_Log_SetModuleLevel("vorpane", level);
 }
 
-// Its destructor runs after those of all that the thread makes later.
-struct AtThreadEnd {
-  ~AtThreadEnd() { call(); }
-  std::function<void()> call;
-};
+// The function runs when the thread ends, after the library has let go of it, whose key is the older one.
+void atThreadEnd(std::function<void()> function) {
+  using Function = std::function<void()>;
+  static const pthread_key_t key = [] {
+    pthread_key_t made{};
+    EXPECT_EQ(
+        pthread_key_create(&made, [](void *call) { (*std::unique_ptr<Function>(static_cast<Function *>(call)))(); }),
+        0);
+    return made;
+  }();
+  pthread_setspecific(key, new Function(std::move(function)));
+}
 
 TEST(PictureWorkMemory, IsTheThreadsOwnAndGoesWithIt) {
   const uint32_t level = ZQYRA_ALG_Log_SetModuleLevel("vorpane", 0);
@@ -353,17 +360,16 @@ TEST(PictureWorkMemory, IsTheThreadsOwnAndGoesWithIt) {
       EXPECT_EQ(ZQYRA_ImageResizeAndConvert(&src.pic, &dst.pic, 1, nullptr), 0);
       EXPECT_EQ(dst.bytes(), bytes);
     };
-    thread_local AtThreadEnd last;
     stepByStep(src, nullptr, expected, nullptr, width, 14, {});
     for (int i = 0; i < 20; ++i) check(expected.bytes());
-    last.call = [&src, width, check, bytes = expected.bytes()] {
+    atThreadEnd([&src, width, check, bytes = expected.bytes()] {
       GuardedPicture dst(RGB24, width, 14);
       {
         const NoMemory none;
         EXPECT_EQ(ZQYRA_ImageResizeAndConvert(&src.pic, &dst.pic, 1, nullptr), -1);
       }
       check(bytes);
-    };
+    });
   };
   std::thread threads[] = {std::thread(useAndEnd, 14), std::thread(useAndEnd, 26), std::thread(useAndEnd, 52)};
   for (std::thread &thread : threads) thread.join();

@@ -10,6 +10,7 @@
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/include/kepo_grv.h"
 #include "graph/src/utils/Dump.h"
+#include "graph/src/utils/Json.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/data_types.h"
 
