@@ -62,7 +62,7 @@ TEST_F(Warp, CoefficientsLeadFromTheDestinationToTheSource) {
                {3, 0, {2, 0, 4, 0, 4, 0, 0, 1, 1}, {0.5, 0.5, -2, 0, 0.25, 0, 0, -0.25, 1}},
                {3, 0, {1, 0, 0, 0, 1, 0, 0, 0, 0x1p-43}, {1, 0, 0, 0, 1, 0, 0, 0, 1}},
                {3, 0, {1, 0, 0, 0, 1, 0, 0, 0, 0x1p-37}, {1, 0, 0, 0, 1, 0, 0, 0, 0x1p37}},
-               {4, kPairs, {2, 0, 0, 0, 2, 0, 1, 0, 0.5, 0.75, 0, 1, 0.8, 0.6, 1, 1}, {2, 0, 2, 0, 3, 0, 1, 3, 1}}};
+               {4, kPairs, {2, 0, 0, 0, 4, 0, 1, 0, 0.5, 0.75, 0, 1, 1.6, 0.6, 1, 1}, {6, 0, 2, 0, 3, 0, 1, 3, 1}}};
   for (const auto &[rows, flags, values, expected] : cases) {
     const Ints sizes{rows, static_cast<int>(values.size()) / rows};
     Tensor floats(sizes, values), doubles(sizes, KEPO_MATRIX_64F, Tensor::Steps{{64, 8}});
