@@ -65,7 +65,7 @@ int32_t CSerialNet::createNode(INode &node) {
     case NodeTypeInference:
       return createInference(node);
     case NodeTypeYolo:
-      return createYolo(node);
+      return createDetector(node, yolo_set_rectify_params);
     case NodeTypeDetr:
       return createDetector(node, set_rectify_params);
     case NodeTypeVLFusionHead:
@@ -117,18 +117,22 @@ int32_t CSerialNet::createDetector(INode &node, uint32_t geometry_command) {
     if (network->control(KEPO_GRV_NODE_INFER_GET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
     if (node.control(KEPO_GRV_NODE_SET_NET_INPUT_SIZE, &reso) != KEPO_GRV_SOK) return -1;
   }
-  return node.create() == KEPO_GRV_SOK ? listenToPreproc(node, geometry_command) : -1;
+  if (node.create() != KEPO_GRV_SOK || listenToPreproc(node, geometry_command) != KEPO_GRV_SOK) return -1;
+  return attachFollowers(node);
 }
 
-// It makes its output anew when the number of detections changes, and tells those that keep a matrix of that size.
-int32_t CSerialNet::createYolo(INode &node) {
-  if (createDetector(node, yolo_set_rectify_params) != KEPO_GRV_SOK) return -1;
-  for (const NodeType type : {NodeTypeSplit, NodeTypeRegister, NodeTypeAlgutils}) {
-    for (const std::string &name : m_graph->get_downstream_nodes(node.m_name, type)) {
-      INode &follower = *nodeNamed(name);
-      if (type != NodeTypeSplit && !isMaskProduct(follower)) continue;
-      if (attach(follower, node, KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
-    }
+// A detector makes its output anew when the number of detections changes, and tells those that keep that matrix or one
+// of its size. They hear of it in the order of the run, since each may make the input of the next.
+int32_t CSerialNet::attachFollowers(INode &detector) {
+  Names reached = detector.m_top_name;
+  const auto isReached = [&](const std::string &blob) { return contains(reached, blob); };
+  for (const Step &step : m_steps) {
+    INode &node = *step.node;
+    if (std::none_of(node.m_bottom_name.begin(), node.m_bottom_name.end(), isReached)) continue;
+    reached.insert(reached.end(), node.m_top_name.begin(), node.m_top_name.end());
+    const bool follows = node.m_type == NodeTypeSplit ||
+                         (isOneOf(node.m_type, {NodeTypeRegister, NodeTypeAlgutils}) && isMaskProduct(node));
+    if (follows && attach(node, detector, KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
   }
   return KEPO_GRV_SOK;
 }

@@ -83,13 +83,25 @@ const Buffer *INode::buffer_of(const std::string &blob_name) const {
   return buffer;
 }
 
+kepo_matrix_t INode::matrix_of(const std::string &blob_name) const {
+  kepo_matrix_t matrix = nullptr;
+  return m_workspace->get_buffer_matrix(blob_name, m_name, matrix) == KEPO_GRV_SOK ? matrix : nullptr;
+}
+
+kepo_matrix_t INode::find_matrix(const std::string &blob_name) const {
+  const Buffer *const buffer = m_workspace->find_buffer(blob_name);
+  return buffer ? buffer->matrixOf(m_name) : nullptr;
+}
+
+int32_t INode::publish_matrix(const std::string &blob_name, kepo_matrix_t matrix) const {
+  const int32_t s32Ret = matrix ? m_workspace->set_buffer_matrix(blob_name, m_name, matrix) : -1;
+  GRV_CHECK(s32Ret == KEPO_GRV_SOK);
+  return KEPO_GRV_SOK;
+}
+
 int32_t INode::get_meminfo(void *param) const {
   GRV_CHECK_NOT_NULL(param);
-  auto &info = *static_cast<kepo_grv_meminfo_t *>(param);
-  info.host_mem_size = static_cast<uint32_t>(m_host_mem_size);
-  info.dev_mem_size = static_cast<uint32_t>(m_dev_mem_size);
-  info.host_mem_size_high = static_cast<uint32_t>(m_host_mem_size >> 32);
-  info.dev_mem_size_high = static_cast<uint32_t>(m_dev_mem_size >> 32);
+  setMeminfo(*static_cast<kepo_grv_meminfo_t *>(param), m_host_mem_size, m_dev_mem_size);
   return KEPO_GRV_SOK;
 }
 

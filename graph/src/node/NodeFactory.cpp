@@ -6,10 +6,14 @@
 
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/DataConvertNode.h"
+#include "graph/src/node/DetrNode.h"
 #include "graph/src/node/InferenceNode.h"
 #include "graph/src/node/PreprocNode.h"
 #include "graph/src/node/RegisterNode.h"
+#include "graph/src/node/SplitNode.h"
 #include "graph/src/node/TransposeNode.h"
+#include "graph/src/node/VLFusionHeadNode.h"
+#include "graph/src/node/YoloPostProcNode.h"
 
 namespace KEPO::GRV {
 
@@ -26,11 +30,19 @@ struct Kind {
 };
 
 constexpr Kind kKinds[] = {
-    {NodeTypePreproc, make<CPreprocNode>},         {NodeTypeInference, make<CInferenceNode>},
-    {NodeTypeDataConvert, make<CDataConvertNode>}, {NodeTypeTranspose, make<CTransposeNode>},
-    {NodeTypeTopN, make<CRegisterNode>},           {NodeTypeRegister, make<CRegisterNode>},
-    {NodeTypeProposal, make<CRegisterNode>},       {NodeTypeROIAlign, make<CRegisterNode>},
+    {NodeTypePreproc, make<CPreprocNode>},
+    {NodeTypeInference, make<CInferenceNode>},
+    {NodeTypeDataConvert, make<CDataConvertNode>},
+    {NodeTypeTranspose, make<CTransposeNode>},
+    {NodeTypeTopN, make<CRegisterNode>},
+    {NodeTypeRegister, make<CRegisterNode>},
+    {NodeTypeProposal, make<CRegisterNode>},
+    {NodeTypeROIAlign, make<CRegisterNode>},
     {NodeTypeAlgutils, make<CRegisterNode>},
+    {NodeTypeYolo, make<CYoloPostProcNode>},
+    {NodeTypeDetr, make<CDetrNode>},
+    {NodeTypeVLFusionHead, make<CVLFusionHeadNode>},
+    {NodeTypeSplit, make<CSplitNode>},
 };
 
 }  // namespace

@@ -81,8 +81,7 @@ int32_t CTransposeNode::add_copy(const std::string &blob_name, kepo_matrix_t mat
 // Puts the caller's side of the next blob into the workspace.
 int32_t CTransposeNode::publish(const std::string &blob_name, kepo_matrix_t matrix, ConvertMode mode) {
   const std::string inner_name = blob_name + m_inner_marker;
-  const int32_t s32Ret = matrix ? m_workspace->set_buffer_matrix(inner_name, m_name, matrix) : -1;
-  GRV_CHECK(s32Ret == KEPO_GRV_SOK);
+  if (publish_matrix(inner_name, matrix) != KEPO_GRV_SOK) return -1;
   m_inner_names.push_back(inner_name);
   m_convert_mode.push_back(mode);
   // That side is worth a dump as soon as one of its blobs differs from the network's.

@@ -51,7 +51,7 @@ TEST_F(NetBuild, DetectorsHearOfTheNetworkAndThePictures) {
                     "net: colours in 7", "net: create", "pre: depth 5",
                     "turn: create",
                     "yolo: height 360", "yolo: create", "pre: tell yolo by 0",
-                    "yolo: tell split by f0000015", "yolo: tell masks by f0000015",
+                    "yolo: tell masks by f0000015", "yolo: tell split by f0000015",
                     "masks: create", "softmax: create", "own: create", "split: create",
                     "detr: height 360", "detr: create", "pre: tell detr by 500",
                     "head: height 360", "head: create", "pre: tell head by 300",

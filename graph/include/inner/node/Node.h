@@ -90,6 +90,11 @@ class INode : public INodeBase {
   int32_t take_utils_handle();
   // As CWorkspace::get_buffer_info, but without its copies. Null with the reason in the log.
   const Buffer *buffer_of(const std::string &blob_name) const;
+  // The matrix that this node sees of a blob. Null with the reason in the log, or without a line.
+  kepo_matrix_t matrix_of(const std::string &blob_name) const;
+  kepo_matrix_t find_matrix(const std::string &blob_name) const;
+  // Makes a matrix this node's of a blob. -1 also for null: one that could not be made.
+  int32_t publish_matrix(const std::string &blob_name, kepo_matrix_t matrix) const;
 
   void *m_hUtils = nullptr;  // the workspace's
 
