@@ -49,11 +49,10 @@ static_assert(sizeof(graph_register_node_param_t) == 256);
 
 extern "C" {
 
-// The library's own kinds: zero both records and fill the second. A kind whose file is not linked is null here, and
-// models that need it are refused.
-int32_t TopNNode_Register(register_node_share_t *share, graph_register_node_param_t *param) __attribute__((weak));
-int32_t ProposalNode_Register(register_node_share_t *share, graph_register_node_param_t *param) __attribute__((weak));
-int32_t RoiAlignNode_Register(register_node_share_t *share, graph_register_node_param_t *param) __attribute__((weak));
-int32_t AlgutilsNode_Register(register_node_share_t *share, graph_register_node_param_t *param) __attribute__((weak));
+// The library's own kinds: zero both records and fill the second.
+int32_t TopNNode_Register(register_node_share_t *share, graph_register_node_param_t *param);
+int32_t ProposalNode_Register(register_node_share_t *share, graph_register_node_param_t *param);
+int32_t RoiAlignNode_Register(register_node_share_t *share, graph_register_node_param_t *param);
+int32_t AlgutilsNode_Register(register_node_share_t *share, graph_register_node_param_t *param);
 
 }  // extern "C"

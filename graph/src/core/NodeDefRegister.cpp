@@ -14,7 +14,6 @@ int32_t getParamValue(void *node_def, const char *key, node_value_t *value) {
 
 using Filler = int32_t (*)(register_node_share_t *, graph_register_node_param_t *);
 
-// Null for a kind that is not linked.
 Filler fillerOf(NodeType type) {
   switch (type) {
     case NodeTypeTopN:

@@ -5,11 +5,16 @@
 #include <iterator>
 
 #include "graph/src/core/NodeDef.h"
+#include "graph/src/node/CustomNode.h"
 #include "graph/src/node/DataConvertNode.h"
 #include "graph/src/node/DetrNode.h"
+#include "graph/src/node/FlattenNode.h"
 #include "graph/src/node/InferenceNode.h"
+#include "graph/src/node/PermuteNode.h"
 #include "graph/src/node/PreprocNode.h"
 #include "graph/src/node/RegisterNode.h"
+#include "graph/src/node/ResultTransformNode.h"
+#include "graph/src/node/STNNode.h"
 #include "graph/src/node/SplitNode.h"
 #include "graph/src/node/TransposeNode.h"
 #include "graph/src/node/VLFusionHeadNode.h"
@@ -32,17 +37,22 @@ struct Kind {
 constexpr Kind kKinds[] = {
     {NodeTypePreproc, make<CPreprocNode>},
     {NodeTypeInference, make<CInferenceNode>},
+    {NodeTypeYolo, make<CYoloPostProcNode>},
     {NodeTypeDataConvert, make<CDataConvertNode>},
-    {NodeTypeTranspose, make<CTransposeNode>},
     {NodeTypeTopN, make<CRegisterNode>},
+    {NodeTypeSplit, make<CSplitNode>},
+    {NodeTypePermute, make<CPermuteNode>},
+    {NodeTypeFlatten, make<CFlattenNode>},
+    {NodeTypeSTN, make<CSTNNode>},
+    {NodeTypeResultTransform, make<CResultTransformNode>},
+    {NodeTypeCustom, make<CCustomNode>},
     {NodeTypeRegister, make<CRegisterNode>},
+    {NodeTypeTranspose, make<CTransposeNode>},
     {NodeTypeProposal, make<CRegisterNode>},
     {NodeTypeROIAlign, make<CRegisterNode>},
     {NodeTypeAlgutils, make<CRegisterNode>},
-    {NodeTypeYolo, make<CYoloPostProcNode>},
-    {NodeTypeDetr, make<CDetrNode>},
     {NodeTypeVLFusionHead, make<CVLFusionHeadNode>},
-    {NodeTypeSplit, make<CSplitNode>},
+    {NodeTypeDetr, make<CDetrNode>},
 };
 
 }  // namespace
