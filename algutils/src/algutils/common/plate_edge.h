@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cfloat>
+#include <cmath>
 
 #include "algutils/include/kepo_access.h"
+#include "algutils/include/numbers.h"
 #include "algutils/include/records/feature.h"
 
 namespace yra::plate_edge {
@@ -13,6 +15,12 @@ constexpr float kRedWeight = 0.299f, kGreenWeight = 0.587f, kBlueWeight = 0.114f
 
 inline float grayOf(float red, float green, float blue) {
   return kRedWeight * red + kGreenWeight * green + kBlueWeight * blue;
+}
+
+// At row[1].
+inline float magnitudeAt(const float *above, const float *row, const float *below) {
+  const float gy = above[1] - below[1], gx = row[0] - row[2];
+  return std::sqrt(gy * gy + gx * gx);
 }
 
 struct Plane {
@@ -37,6 +45,14 @@ struct Range {
 struct Scaling {
   float offset, scale;
   float low, high;
+
+  template <class T>
+  T apply(float magnitude) const {
+    const float value = (magnitude - offset) * scale;
+    if constexpr (std::is_integral_v<T>) return saturate<T>(value);
+    const float raised = select(value > low, value, low);
+    return select(raised < high, raised, high);
+  }
 };
 
 class Batch {

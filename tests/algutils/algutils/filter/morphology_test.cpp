@@ -1,3 +1,4 @@
+#include "algutils/include/inner/algutils/param_checker.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {
@@ -103,6 +104,26 @@ TEST_F(Morphology, Refusals) {
                   {"KEPO_MATRIX_TYPE_CHANNEL(src_type) == 1", [&](Call &c) { c.src = c.dst = pairs; }},
                   {"KEPO_Matrix_Step(dst[i])", [&](Call &c) { c.dst = gaps; }},
                   {"Matrix_Has_Active((kepo_matrix_t *)src, num) == false", [&](Call &c) { c.src = part; }}});
+}
+
+TEST_F(Morphology, CheckersTellAndTestTheirConditions) {
+  const ParamChecker portable = GetParamCheckerRegistry(ACC_UNIT_C).at("DilateErode");
+  const ParamChecker arm = GetParamCheckerRegistry(ACC_UNIT_ARM).at("DilateErode");
+  std::string text;
+  EXPECT_EQ(arm(&text, 1), 0);
+  EXPECT_EQ(text, "ctrl->templates == NULL\nfor i in range(num):\n    KEPO_Matrix_Type(src[i]) == KEPO_MATRIX_8U\n");
+  EXPECT_EQ(portable(&text, 1), 0);
+  EXPECT_PRED_FORMAT2(testing::IsSubstring,
+                      "    if ctrl->binary_value != 0:\n        KEPO_Matrix_Type(src[i]) == KEPO_MATRIX_8U\n", text);
+
+  Tensor bytes({2, 2}, KEPO_MATRIX_8U), words({2, 2}, KEPO_MATRIX_16U);
+  const auto check = [&](ParamChecker checker, Tensor &matrix, Window ctrl) {
+    return checker(&text, 0, matrix.list(), 1u, matrix.list(), &ctrl);
+  };
+  EXPECT_EQ(check(portable, words, window(17, 3)), 0);
+  EXPECT_EQ(check(portable, words, window(4, 3)), -2);
+  EXPECT_EQ(check(arm, bytes, window(3, 3)), 0);
+  EXPECT_EQ(check(arm, words, window(3, 3)), -2);
 }
 
 TEST_F(Morphology, AnnouncesItsAccessesAndAllocatesNothingOnceWarm) {

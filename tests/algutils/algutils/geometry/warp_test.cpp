@@ -1,3 +1,4 @@
+#include "algutils/include/kepo_owner.h"
 #include "algutils/src/algutils/common/warp/coefficients.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
@@ -26,6 +27,15 @@ struct Warp : TensorFixture {
     for (int i = 0; i < view.rows() * view.cols() * view.channels(); ++i) {
       floats ? yra::store<float>(view.data() + 4 * i, random() % 256) : yra::store<uint8_t>(view.data() + i, random());
     }
+  }
+
+  yra::OwnedImage image(int colorSpace) {
+    yra::OwnedImage made;
+    EXPECT_EQ(KEPO_Image_Create(made.slot(), 12, 8, colorSpace, KEPO_MATRIX_8U, nullptr, 0, 0), 0);
+    for (const yra::ImagePlane &plane : yra::openImage(made, yra::Access::write).planes) {
+      for (int y = 0; y < plane.rows; ++y) std::generate_n(plane.row(y), plane.cols * plane.channels, std::ref(random));
+    }
+    return made;
   }
 
   // Bilinear interpolation by its definition, at the position rounded to 1/32.
@@ -127,6 +137,47 @@ TEST_F(Warp, WorkedOutRows) {
     ASSERT_EQ(warp(src, map, dst), 0);
     EXPECT_EQ(dst.stored(), row) << testing::PrintToString(map);
   }
+}
+
+TEST_F(Warp, ChromaOfImagesMovesHalfAsFarAndHasItsOwnBorder) {
+  AlgUtilsACCUnit_ARM arm(&context);
+  Tensor shift({3, 3}, {1, 0, -4, 0, 1, -2, 0, 0, 1}, KEPO_MATRIX_64F);
+  ctrl.flags = 0;
+  for (const int space : {KEPO_YRA_COLORSPACE_YUV420, KEPO_YRA_COLORSPACE_YUV420SP_VU, KEPO_YRA_COLORSPACE_BGR}) {
+    for (const bool onArm : {false, true}) {
+      yra::OwnedImage src = image(space), dst = image(space);
+      ASSERT_EQ(onArm ? arm.WarpPerspectiveImage(src.slot(), 1, shift.list(), dst.slot(), &ctrl)
+                      : ZQYRA_ALG_Utils_WarpPerspectiveImage(handle, src.slot(), 1, shift.list(), dst.slot(), &ctrl),
+                0);
+      const yra::ImageView from = yra::openImage(src, yra::Access::read), to = yra::openImage(dst, yra::Access::read);
+      for (int k = 0; k < to.count; ++k) {
+        const yra::ImagePlane &plane = to.planes[k];
+        const int right = (k ? 2 : 4) * plane.channels, down = k ? 1 : 2, length = plane.cols * plane.channels;
+        for (int at = 0; at < plane.rows * length; ++at) {
+          const int y = at / length, x = at % length;
+          const bool inside = y + down < plane.rows && x + right < length;
+          ASSERT_EQ(plane.row(y)[x],
+                    inside ? from.planes[k].row(y + down)[x + right] : 10 * (1 + k + x % plane.channels));
+        }
+      }
+    }
+  }
+}
+
+TEST_F(Warp, RefusalsOfImages) {
+  yra::OwnedImage planar = image(KEPO_YRA_COLORSPACE_RGBP), yuv = image(KEPO_YRA_COLORSPACE_YUV420SP);
+  Tensor square({3, 3}), pairs({4, 4});
+  const auto run = [&](yra::OwnedImage &src, Tensor &M, yra::OwnedImage &dst, uint32_t flags) {
+    ctrl.flags = flags;
+    return ZQYRA_ALG_Utils_WarpPerspectiveImage(handle, src.slot(), 1, M.list(), dst.slot(), &ctrl);
+  };
+  EXPECT_EQ(refusal(run(yuv, square, planar, ZQYRA_ALG_UTILS_INTERP_MODE_FLOOR)), "src_cs == dst_cs");
+  EXPECT_EQ(refusal(run(yuv, square, yuv, kPairs)), "KEPO_Matrix_Rows(M[i]) == 4");
+  EXPECT_EQ(run(yuv, square, yuv, ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST), -2);
+  EXPECT_EQ(run(planar, square, planar, 0), -1);
+  EXPECT_TRUE(logged("not support colorspace: 5"));
+  EXPECT_EQ(run(yuv, pairs, yuv, kPairs), -1);
+  EXPECT_TRUE(logged("colorspace yuv not support flags = 32"));
 }
 
 TEST_F(Warp, HostileMapsReadNothingOutside) {

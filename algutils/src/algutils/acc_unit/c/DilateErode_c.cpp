@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
+#include "algutils/src/algutils/common/param_check.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 #include "algutils/src/algutils/common/structuring_element.h"
 
@@ -105,6 +107,44 @@ int filter(AlgUtilsACCUnit &unit, const StructuringElement &element, const Matri
   morphology.run(MatrixView<const T>(src), MatrixView<T>(dst));
   return 0;
 }
+
+int ParamCheck_DilateErode(std::string *text, int describe, ...) {
+  yra::CheckList list(text, describe);
+  va_list arguments;
+  va_start(arguments, describe);
+  const auto src = list.next<const kepo_matrix_t *>(arguments);
+  const auto num = list.next<uint32_t>(arguments);
+  const auto dst = list.next<kepo_matrix_t *>(arguments);
+  const auto ctrl = list.next<const zqyra_alg_utils_dilate_erode_param_tag *>(arguments);
+  va_end(arguments);
+  PARAM_REQUIRE(list, num > 0 && num <= 1024);
+  PARAM_REQUIRE(list, ctrl->point_x < ctrl->kernel_x && 0 < ctrl->kernel_x);
+  PARAM_REQUIRE(list, ctrl->point_y < ctrl->kernel_y && 0 < ctrl->kernel_y);
+  PARAM_REQUIRE(list, ctrl->binary_value >= 0 && ctrl->binary_value <= 255);
+  PARAM_IF(list, ctrl->point_x < 0 || ctrl->point_y < 0, [&] {
+    PARAM_REQUIRE(list, (ctrl->kernel_x & 1) == 1);
+    PARAM_REQUIRE(list, (ctrl->kernel_y & 1) == 1);
+  });
+  list.forEach(num, [&](uint32_t i) {
+    PARAM_REQUIRE(list, KEPO_Matrix_Is_Valid(src[i]));
+    PARAM_REQUIRE(list, KEPO_Matrix_Is_Valid(dst[i]));
+    PARAM_REQUIRE(list, KEPO_Matrix_Ndims(src[i]) == 2);
+    PARAM_REQUIRE(list, KEPO_Matrix_Ndims(dst[i]) == 2);
+    PARAM_REQUIRE(list, KEPO_Matrix_Rows(src[i]) == KEPO_Matrix_Rows(dst[i]));
+    PARAM_REQUIRE(list, KEPO_Matrix_Cols(src[i]) == KEPO_Matrix_Cols(dst[i]));
+    PARAM_REQUIRE(list, KEPO_MATRIX_TYPE_CHANNEL(KEPO_Matrix_Type(src[i])) == 1);
+    PARAM_REQUIRE(list, KEPO_MATRIX_TYPE_CHANNEL(KEPO_Matrix_Type(dst[i])) == 1);
+    PARAM_REQUIRE(list, KEPO_Matrix_Step(src[i]) % KEPO_Matrix_ElementSize(src[i]) == 0);
+    PARAM_REQUIRE(list, KEPO_Matrix_Step(dst[i]) % KEPO_Matrix_ElementSize(dst[i]) == 0);
+    PARAM_IF(list, ctrl->binary_value != 0, [&] {
+      PARAM_REQUIRE(list, KEPO_Matrix_Type(src[i]) == KEPO_MATRIX_8U);
+      PARAM_REQUIRE(list, KEPO_Matrix_Type(dst[i]) == KEPO_MATRIX_8U);
+    });
+  });
+  return list.status();
+}
+
+const yra::CheckerRegistration registration("DilateErode", ParamCheck_DilateErode);
 
 }  // namespace
 

@@ -39,8 +39,7 @@ void magnitudeRow(const float *above, const float *row, const float *below, int6
   const uint32_t infinity = yra::bitCast<uint32_t>(INFINITY);
   uint32_t min = yra::bitCast<uint32_t>(range.min), max = yra::bitCast<uint32_t>(range.max);
   for (int64_t x = 0; x < count; ++x) {
-    const float gy = above[x + 1] - below[x + 1], gx = row[x] - row[x + 2];
-    out[x] = std::sqrt(gy * gy + gx * gx);
+    out[x] = magnitudeAt(above + x, row + x, below + x);
     const uint32_t bits = yra::bitCast<uint32_t>(out[x]);
     min = std::min(min, bits);
     max = std::max(max, bits & -static_cast<uint32_t>(bits <= infinity));
@@ -50,14 +49,8 @@ void magnitudeRow(const float *above, const float *row, const float *below, int6
 
 template <class T>
 void scaleRow(const float *__restrict magnitudes, int64_t count, Scaling scaling, uint8_t *out, int64_t colStep) {
-  forEachColumn<T>(count, colStep, [=](int64_t x, int64_t at) {
-    float value = (magnitudes[x] - scaling.offset) * scaling.scale;
-    if constexpr (std::is_floating_point_v<T>) {
-      value = yra::select(value > scaling.low, value, scaling.low);
-      value = yra::select(value < scaling.high, value, scaling.high);
-    }
-    yra::store(out + at, yra::saturate<T>(value));
-  });
+  forEachColumn<T>(count, colStep,
+                   [=](int64_t x, int64_t at) { yra::store(out + at, scaling.apply<T>(magnitudes[x])); });
 }
 
 template <class T>

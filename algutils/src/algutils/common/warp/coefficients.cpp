@@ -13,6 +13,7 @@ namespace yra::warp {
 
 namespace {
 
+using Rows = double[4][4];
 using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
 
 int rowsOf(Kind kind) {
@@ -62,6 +63,29 @@ void fitPairs(const Rows &pairs, int count, Map &map) {
   std::copy_n(solution.data(), 2 * count, map.c);
 }
 
+bool readRows(kepo_matrix_t M, Rows &m) {
+  const auto view = readView<uint8_t>(M);
+  if (!view) return false;
+  for (int i = 0; i < view.rows(); ++i) {
+    for (int j = 0; j < view.cols(); ++j) {
+      m[i][j] = view.type() == KEPO_MATRIX_32F ? load<float>(view.at(i, j)) : load<double>(view.at(i, j));
+    }
+  }
+  return true;
+}
+
+Map mapOf(const Rows &m, Kind kind, bool inFloats, uint32_t flags) {
+  Map map{kind, inFloats};
+  if (flags & ZQYRA_ALG_UTILS_WARP_POINT_PAIRS) {
+    fitPairs(m, rowsOf(kind) + 1, map);
+  } else {
+    for (int i = 0; i < rowsOf(kind); ++i) std::copy_n(m[i], 3, map.c + 3 * i);
+    if (!(flags & ZQYRA_ALG_UTILS_WARP_INVERSE_MAP)) (kind == Kind::affine ? invertAffine : invertPerspective)(map.c);
+  }
+  for (double &c : map.c) c = narrowed(c, inFloats);
+  return map;
+}
+
 template <class T>
 int coefficientsOf(kepo_matrix_t M, Kind kind, uint32_t flags, T *coeffs) {
   Map map;
@@ -80,28 +104,21 @@ bool describesMap(kepo_matrix_t M, Kind kind, uint32_t flags) {
 }
 
 bool readMap(kepo_matrix_t M, Kind kind, uint32_t flags, Map &map) {
-  if (!describesMap(M, kind, flags)) return false;
-  const auto view = readView<uint8_t>(M);
-  if (!view) return false;
-  const bool inFloats = view.type() == KEPO_MATRIX_32F;
   Rows m = {};
-  for (int i = 0; i < view.rows(); ++i) {
-    for (int j = 0; j < view.cols(); ++j) m[i][j] = inFloats ? load<float>(view.at(i, j)) : load<double>(view.at(i, j));
-  }
-  map = mapOf(m, kind, inFloats, flags);
+  if (!describesMap(M, kind, flags) || !readRows(M, m)) return false;
+  map = mapOf(m, kind, KEPO_Matrix_Type(M) == KEPO_MATRIX_32F, flags);
   return true;
 }
 
-Map mapOf(const Rows &m, Kind kind, bool inFloats, uint32_t flags) {
-  Map map{kind, inFloats};
-  if (flags & ZQYRA_ALG_UTILS_WARP_POINT_PAIRS) {
-    fitPairs(m, rowsOf(kind) + 1, map);
-  } else {
-    for (int i = 0; i < rowsOf(kind); ++i) std::copy_n(m[i], 3, map.c + 3 * i);
-    if (!(flags & ZQYRA_ALG_UTILS_WARP_INVERSE_MAP)) (kind == Kind::affine ? invertAffine : invertPerspective)(map.c);
+bool readHalfSizeMap(kepo_matrix_t M, uint32_t flags, Map &map) {
+  constexpr float kScale[3] = {0.5f, 0.5f, 1};
+  Rows m = {};
+  if (!describesMap(M, Kind::perspective, 0) || !readRows(M, m)) return false;
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) m[i][j] = static_cast<float>(m[i][j]) * (kScale[i] / kScale[j]);
   }
-  for (double &c : map.c) c = narrowed(c, inFloats);
-  return map;
+  map = mapOf(m, Kind::perspective, true, flags);
+  return true;
 }
 
 }  // namespace yra::warp

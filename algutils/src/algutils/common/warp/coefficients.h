@@ -33,8 +33,7 @@ bool describesMap(kepo_matrix_t M, Kind kind, uint32_t flags);
 // In the precision of M. False when it describes none or cannot be read.
 bool readMap(kepo_matrix_t M, Kind kind, uint32_t flags, Map &map);
 
-// The same from the rows of a matrix in memory, which hold floats if inFloats says so.
-using Rows = double[4][4];
-Map mapOf(const Rows &m, Kind kind, bool inFloats, uint32_t flags);
+// The same warp between planes of half the size, always in floats. M is a 3 x 3 matrix.
+bool readHalfSizeMap(kepo_matrix_t M, uint32_t flags, Map &map);
 
 }  // namespace yra::warp

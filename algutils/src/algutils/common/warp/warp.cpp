@@ -1,5 +1,7 @@
 #include "algutils/src/algutils/common/warp/warp.h"
 
+#include "algutils/include/colorspace.h"
+#include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 
 namespace yra::warp {
@@ -55,6 +57,27 @@ int warpMatrices(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M,
     const Planes planes{openPlane(src[i], Access::read), openPlane(dst[i], Access::write), holdFloats};
     if (!planes.src.data || !planes.dst.data) return -1;
     warpPlane(planes, map, ctrl);
+  }
+  return 0;
+}
+
+bool isServedColorSpace(int kepoColorSpace) {
+  return isKepoYuv420(kepoColorSpace) || kepoColorSpace == KEPO_YRA_COLORSPACE_Y ||
+         kepoColorSpace == KEPO_YRA_COLORSPACE_RGB || kepoColorSpace == KEPO_YRA_COLORSPACE_BGR;
+}
+
+int warpImage(kepo_image_t src, kepo_matrix_t M, kepo_image_t dst, const zqyra_alg_utils_warp_param_tag &ctrl,
+              PlaneWarp warpPlane) {
+  Map map, chromaMap;
+  if (!readMap(M, Kind::perspective, ctrl.flags, map)) return -1;
+  if (isKepoYuv420(KEPO_Image_ColorSpace(src)) && !readHalfSizeMap(M, ctrl.flags, chromaMap)) return -1;
+  const ImageView from = openImage(src, Access::read), to = openImage(dst, Access::write);
+  if (!from || from.count != to.count) return -1;
+  const bool holdFloats = KEPO_MATRIX_TYPE_BASE(KEPO_Image_Type(src)) == KEPO_MATRIX_32F;
+  zqyra_alg_utils_warp_param_tag planeCtrl = ctrl;
+  for (int k = 0; k < from.count; ++k) {
+    std::copy(ctrl.borderValue + k, ctrl.borderValue + 4, planeCtrl.borderValue);
+    warpPlane({from.planes[k], to.planes[k], holdFloats}, k == 0 ? map : chromaMap, planeCtrl);
   }
   return 0;
 }
