@@ -1,0 +1,20 @@
+// Two images as pictures, for the kernels that leave their work to the picture library.
+#pragma once
+
+#include <optional>
+
+#include "algutils/include/kepo_types.h"
+
+namespace yra::resize {
+
+struct PicturePair {
+  zqyra_pic_tag src, dst;
+};
+
+// Announces that the CPU reads the one image and writes the other. False when that is refused.
+bool announce(kepo_image_t src, kepo_image_t dst);
+
+// With CPU addresses; of the region of interest where the flag is set. Empty when an image is no picture.
+std::optional<PicturePair> describe(kepo_image_t src, bool srcRegion, kepo_image_t dst, bool dstRegion);
+
+}  // namespace yra::resize
