@@ -86,4 +86,9 @@ inline std::string writeBlob(const Blob &blob) {
   return bytes + blob.description + blob.weights;
 }
 
+// Runs the network once, on zeros, and writes the shapes of its outputs into the blob. What lies behind the batch
+// becomes channels, height and width. Gives why it cannot be run, in one line, or an empty text. Needs no service of
+// the chip.
+std::string measureOutputs(Blob &blob);
+
 }  // namespace nvt_host

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <opencv2/dnn.hpp>
+#include <sstream>
 #include <vector>
 
 #include "platform/host/call.h"
@@ -80,15 +81,18 @@ std::vector<std::string> outputLayers(const Network &network) {
   return layers;
 }
 
+void setInput(Network &network, const BlobTensor &tensor, const uint8_t *bytes, uint32_t images) {
+  const char *const layer = *tensor.layer ? tensor.layer : tensor.name;
+  network.net.setInput(readInput(tensor, bytes, images), network.model->inputs.size() > 1 ? layer : "");
+}
+
 // Runs some images of the batch; of a network with a fixed batch, all.
 int runImages(const char *function, Network &network, uint32_t first, uint32_t images) {
   const Model &model = *network.model;
   for (size_t i = 0; i < model.inputs.size(); ++i) {
     const BlobTensor &tensor = model.inputs[i];
     const nvt_ai_buf_s &buffer = network.buffers[i * model.buffersPerInput() + first];
-    const char *const layer = *tensor.layer ? tensor.layer : tensor.name;
-    network.net.setInput(readInput(tensor, deviceView(buffer.phys, images * bytesOfImage(tensor)), images),
-                         model.inputs.size() > 1 ? layer : "");
+    setInput(network, tensor, deviceView(buffer.phys, images * bytesOfImage(tensor)), images);
   }
   std::vector<cv::Mat> results;
   network.net.forward(results, outputLayers(network));
@@ -140,7 +144,53 @@ void fillInfo(const std::vector<BlobTensor> &tensors, uint32_t times, uint64_t a
   }
 }
 
+std::vector<cv::Mat> runOnZeros(const Blob &blob, uint32_t images) {
+  Network network;
+  network.model = std::make_unique<Model>(
+      Model{blob, blob.inputTensors, blob.outputTensors, blob.description.data(), blob.weights.data()});
+  network.model->header.descriptionSize = static_cast<uint32_t>(blob.description.size());
+  network.model->header.weightsSize = blob.weights.size();
+  network.net = load(*network.model);
+  for (const BlobTensor &tensor : blob.inputTensors) {
+    setInput(network, tensor, std::vector<uint8_t>(images * bytesOfImage(tensor)).data(), images);
+  }
+  std::vector<cv::Mat> results;
+  network.net.forward(results, outputLayers(network));
+  return results;
+}
+
+// OpenCV's messages have several lines, some of them quoted with ">".
+std::string oneLine(const std::string &text) {
+  std::istringstream words(text);
+  std::string line;
+  for (std::string word; words >> word;) {
+    if (word != ">") line += (line.empty() ? "" : " ") + word;
+  }
+  return line;
+}
+
 }  // namespace
+
+std::string measureOutputs(Blob &blob) {
+  const uint32_t images = blob.maxBatch ? 1 : blob.batch;
+  std::vector<cv::Mat> results;
+  try {
+    results = runOnZeros(blob, images);
+  } catch (const std::exception &error) {
+    return oneLine(error.what());
+  }
+  for (size_t i = 0; i < results.size(); ++i) {
+    BlobTensor &tensor = blob.outputTensors[i];
+    const cv::Mat &result = results[i];
+    if (result.depth() != CV_32F || result.empty() || result.size[0] != static_cast<int>(images)) {
+      return std::string("the output ") + tensor.name + " must hold floats, and the batch in its first dimension";
+    }
+    tensor.channels = result.size[1];
+    tensor.height = result.dims > 2 ? result.size[2] : 1;
+    tensor.width = static_cast<uint32_t>(result.total() / images / tensor.channels / tensor.height);
+  }
+  return {};
+}
 
 uint32_t networksOpen() {
   std::lock_guard<std::mutex> guard(mutex);

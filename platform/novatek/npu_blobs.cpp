@@ -20,14 +20,6 @@ struct SideTexts {
 constexpr SideTexts kTexts[] = {{"create_inputs", "destroy_inputs", "input_blobbuf_"},
                                 {"create_outputs", "destroy_outputs", "output_blobbuf_"}};
 
-// A vendor's name made of a prefix, "_", a name and "_Y" yields the name; any other one stays.
-std::string userName(const std::string &vendorName) {
-  if (vendorName.find("_Y") == std::string::npos) return vendorName;
-  const std::string stem = vendorName.substr(0, vendorName.size() - 2);
-  const size_t prefix = stem.find('_');
-  return prefix == std::string::npos ? vendorName : stem.substr(prefix + 1);
-}
-
 // Bytes of the buffer; 0 for a format or a size that none can have.
 uint32_t exactSize(Side side, const nvt_ai_buf_s &blob) {
   const bool isFloat = NpuBlobs::isFloatBuffer(side, blob.format);
@@ -45,6 +37,13 @@ uint32_t exactSize(Side side, const nvt_ai_buf_s &blob) {
 }
 
 }  // namespace
+
+std::string userName(const std::string &vendorName) {
+  if (vendorName.find("_Y") == std::string::npos) return vendorName;
+  const std::string stem = vendorName.substr(0, vendorName.size() - 2);
+  const size_t prefix = stem.find('_');
+  return prefix == std::string::npos ? vendorName : stem.substr(prefix + 1);
+}
 
 bool NpuBlobs::isFloatBuffer(Side side, uint32_t format) {
   if (side == Side::Input && format == NVT_PIXEL_Y8) return false;

@@ -11,6 +11,9 @@
 
 namespace nvt {
 
+// A vendor's name made of a prefix, "_", a name and "_Y" yields the name; any other one stays.
+std::string userName(const std::string &vendorName);
+
 enum class Side { Input, Output };
 
 struct NpuBlob {
