@@ -1,42 +1,16 @@
 // The whole road from a model file to numbers, through the plain functions alone.
-#include <dlfcn.h>
 #include <unistd.h>
-
-#include <tuple>
 
 #include "algutils/include/kepo_image.h"
 #include "graph/include/inner/node/commands.h"
 #include "graph/include/kepo_grv.h"
 #include "platform/novatek/preprocess_op.h"
+#include "tests/graph/support/allocations.h"
 #include "tests/graph/support/model.h"
 #include "tests/graph/support/node_bench.h"
-#include "tests/support/allocation_count.h"
 #include "tests/support/model_blob.h"
 
 namespace {
-int standInAllocations = 0;
-}
-
-// The stand-in allocates while it computes a network, which the chip does not. This one counts how often.
-int vendor_ai3_net_proc(uint32_t net) {
-  static const auto standIn = reinterpret_cast<int (*)(uint32_t)>(dlsym(RTLD_NEXT, __func__));
-  const int before = allocationCount();
-  const int status = standIn(net);
-  standInAllocations += allocationCount() - before;
-  return status;
-}
-
-namespace {
-
-// By C++ code, from the core's heap, and from the chip.
-std::tuple<int, uint32_t, uint32_t> allocations() {
-  zqyra_utils_mem_stat_s handles[16];
-  uint32_t count = std::size(handles), fromCore = 0;
-  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_GetDebugStats(handles, &count), 0);
-  for (uint32_t i = 0; i < count; ++i) fromCore += handles[i].allocCount;
-  const uint32_t fromChip = nvt_host::calls("hd_common_mem_alloc") + nvt_host::calls("hd_common_mem_get_block");
-  return {allocationCount() - standInAllocations, fromCore, fromChip};
-}
 
 // Of an NV12 picture of 16 by 8, the mean red of its left half and of its right half, less 100.
 nvt_host::Blob halvesNetwork() {
