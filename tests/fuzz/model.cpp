@@ -25,6 +25,7 @@
 #include "sdk/core/utils_rbtree.h"
 #include "tests/fuzz/target.h"
 #include "tools/model_writer.h"
+#include "tools/onnx.h"
 
 using namespace KEPO::GRV;
 
@@ -79,14 +80,98 @@ constexpr char kMatrixNodes[] = R"([
  "param":{"cnn_engine":"npu","batchsize":2,"map_input_name":["in:data"],"map_output_name":["out:out"],
  "bottom_no_check":["in:1"],"top_origin":["x"],"blobname_dim0_diff":["x"],"infer_type":"fp32"}}])";
 
-// Three planes of four by four numbers, in and out.
-std::string network(uint32_t maxBatch) {
+// Further ones that run: the beginning, and then each list of nodes behind it. Together they have every kind.
+constexpr char kHeads[] = R"([
+{"name":"pre","type":"Preproc","bottom":["img"],"top":["in"],"param":{"resize_mode":"billier","fixed_scale":1,
+ "fill_color":[1,2,3],"csc_mode":"jpeg","color_space":"rgbp","resize_width":4,"resize_height":4}},
+{"name":"heads","type":"Inference","bottom":["in"],"top":["c1","c2","c3","c4","c5","tokens","ssd","q","corners"],
+ "param":{"cnn_engine":"npu","batchsize":1,"map_input_name":["in:data"],
+ "map_output_name":["c1","c2","c3","c4","c5","tokens","ssd","q","corners"]}},)";
+
+constexpr const char *kBehindHeads[] = {
+    R"(
+{"name":"yolo","type":"Yolo","bottom":["c5"],"top":["boxes"],"param":{"yolo_type":"v8","nms":0.5,"net_w":4,"net_h":4,
+ "activate_type":"default","multi_objects":0,"batch_group_size":1,"max_object_num":10,"user_data_chn_num":0,
+ "classes":{"num":1,"activation_thresh":[0.5],"nms_thresh":[0.4]},"anchors":{"num":1,"boxes":[[1,2]]}}},
+{"name":"masks","type":"Algutils","bottom":["boxes","c3","c3"],"top":["m"],
+ "param":{"alg_type":"matmul_with_yoloseg","class_label":[0]}},
+{"name":"split","type":"Split","bottom":["m","boxes"],"top":["a","b"],"param":{"top_data_type":["fp16","uint8"]}},
+{"name":"rows","type":"ResultTransform","bottom":["ssd"],"top":["r"],"param":{"trans_type":"ssd"}}])",
+    R"(
+{"name":"whole","type":"Split","bottom":["q"],"top":["labels"],"param":{"top_data_type":["int32"]}},
+{"name":"detr","type":"Detr","bottom":["labels","corners","q"],"top":["d"],"param":{"nms":1,"batch_group_size":1,
+ "max_object_num":10,"classes":{"num":3,"activation_thresh":[0.5],"nms_thresh":[0.5]}}},
+{"name":"head","type":"VLFusionHead","top":["h"],
+ "bottom":["c4","c4","c4","c4","c4","c1","c1","c1","c1","c1","tokens","tokens","tokens","tokens","tokens"],
+ "param":{"nms":1,"batch_group_size":1,"max_object_num":10,"pre_nms_top_n":5,"disable_minus_one":0,"score_agg":"MEAN",
+ "enable_centerness":1,"classes":{"num":3,"activation_thresh":[0.5],"minimum_attr_thresh":[1]}}}])",
+    R"(
+{"name":"rpn","type":"Proposal","bottom":["c2","c4"],"top":["rois","scores"],"param":{"ratio":[1],"scale":[2],
+ "feat_stride":16,"base_size":8,"min_size":1,"pre_nms_topn":9,"post_nms_topn":5,"nms_thresh":0.7,"only_positive":0}},
+{"name":"deal","type":"Algutils","bottom":["rois","scores"],"top":["l0","l1","l2","l3","ranks"],
+ "param":{"alg_type":"proposal_map_level","kmin":3,"kmax":4,"s0":40,"topN":4}},
+{"name":"best","type":"Algutils","bottom":["rois","scores"],"top":["b"],
+ "param":{"alg_type":"proposal_box_topN","topN":3}},
+{"name":"r0","type":"RoiAlign","bottom":["c3","l0"],"top":["p0"],
+ "param":{"pooled_w":2,"pooled_h":2,"spatial_scale":0.25,"sampling_ratio":2}},
+{"name":"r1","type":"RoiAlign","bottom":["l1","c3"],"top":["p1"],
+ "param":{"pooled_w":2,"pooled_h":2,"spatial_scale":0.125}},
+{"name":"join","type":"Algutils","bottom":["p0","p1","ranks"],"top":["f"],
+ "param":{"alg_type":"roialign_feature_concat_with_level"}}])",
+    R"(
+{"name":"top","type":"TopN","bottom":["c1","c2"],"top":["t0","t1"],
+ "param":{"top_num":[2,3],"split_num":[1,2],"threshold":[0.5,0.1]}},
+{"name":"soft","type":"Algutils","bottom":["c3"],"top":["s"],"param":{"alg_type":"softmax","axis":1}},
+{"name":"sum","type":"Algutils","bottom":["s","c3"],"top":["w"],"param":{"alg_type":"weights_sum","weights":[1.5,2.0]}},
+{"name":"turn","type":"Permute","bottom":["w"],"top":["p"],"param":{"order":[0,1,3,2]}},
+{"name":"flatten","type":"Flatten","bottom":["p"],"top":["f"],"param":{"axis":2,"end_axis":3}},
+{"name":"flat","type":"Inference","bottom":["f"],"top":["o"],"param":{"cnn_engine":"npu","batchsize":1,
+ "map_input_name":["f:data"],"map_output_name":["o:out"]}},
+{"name":"tile","type":"Algutils","bottom":["s"],"top":["t"],"param":{"alg_type":"tile","axis":0,"tiles":3}},
+{"name":"next","type":"Inference","bottom":["t"],"top":["u"],"param":{"cnn_engine":"npu","batchsize":3,
+ "map_input_name":["t:data"],"map_output_name":["u:out"]}}])",
+    R"(
+{"name":"edge","type":"Custom","bottom":["in"],"top":["e"],"param":{"custom_type":"PlateGrayEdge"}},
+{"name":"gray","type":"Inference","bottom":["e"],"top":["g"],"param":{"cnn_engine":"npu","batchsize":1,
+ "map_input_name":["e:data"],"map_output_name":["g:out"]}},
+{"name":"stn","type":"STN","bottom":["g","q"],"top":["w"],"param":{"theta_1_2":0.0,"theta_2_1":0.5}},
+{"name":"net","type":"Inference","bottom":["w"],"top":["o"],"param":{"cnn_engine":"npu","batchsize":2,
+ "map_input_name":["w:data"],"map_output_name":["o:out"]}}])",
+};
+
+// Its output is its input.
+std::string network(uint32_t maxBatch, uint32_t channels = 3, uint32_t height = 4, uint32_t width = 4) {
   nvt_host::Blob blob;
   blob.maxBatch = maxBatch;
-  blob.description = "[net]\nwidth=4\nheight=4\nchannels=3\n[maxpool]\nsize=1\nstride=1\n";
+  blob.description = "[net]\nwidth=" + std::to_string(width) + "\nheight=" + std::to_string(height) +
+                     "\nchannels=" + std::to_string(channels) + "\n[maxpool]\nsize=1\nstride=1\n";
   blob.weights = nvt_host::darknetWeights({});
+  blob.inputTensors = {{"data", NVT_PIXEL_FLOAT32, channels, height, width}};
+  blob.outputTensors = {{"out", NVT_PIXEL_FLOAT32, channels, height, width}};
+  return nvt_host::writeBlob(blob);
+}
+
+// Outputs of the shapes that the kinds of nodes want, all with numbers a little above 1.
+std::string headsNetwork() {
+  nvt_host::Blob blob;
+  blob.kind = nvt_host::BlobNetwork::Onnx;
+  blob.maxBatch = 1;
   blob.inputTensors = {{"data", NVT_PIXEL_FLOAT32, 3, 4, 4}};
-  blob.outputTensors = {{"out", NVT_PIXEL_FLOAT32, 3, 4, 4}};
+  yra::onnx::Writer net;
+  const std::string data = net.input({"data", {1, 3, 4, 4}});
+  const auto add = [&](const char *name, uint32_t channels, uint32_t height, uint32_t width) {
+    const uint32_t numbers = channels * height * width, planes = numbers < 16 ? numbers : numbers / 16;
+    const std::string mixed = net.mix(numbers < 16 ? net.pool("MaxPool", data, 4, 4) : data, {planes, {0.001f, 0, 0}},
+                                      std::vector<float>(planes, 1));
+    net.output(mixed, {name, {}});
+    blob.outputTensors.emplace_back(name, NVT_PIXEL_FLOAT32, channels, height, width, name);
+  };
+  for (uint32_t channels = 1; channels <= 5; ++channels) add(("c" + std::to_string(channels)).c_str(), channels, 4, 4);
+  add("tokens", 16, 3, 1);
+  add("ssd", 1, 16, 7);
+  add("q", 4, 1, 1);
+  add("corners", 4, 4, 1);
+  blob.description = net.file();
   return nvt_host::writeBlob(blob);
 }
 
@@ -127,6 +212,17 @@ void eachName(decltype(KEPO_GRV_Graph_GetInputBlobNames) get, kepo_graph_t graph
   if (get(graph, names, &count) == 0) std::for_each_n(names, count, use);
 }
 
+// What a model's class would tell the detectors, if there are any of these names.
+void sendCommands(kepo_engine_t engine) {
+  const int32_t token = 1, *const phrase = &token, length = 1;
+  const kepo_grv_vlfusion_class_token_entry_t entry{1, 1, &length, &phrase, nullptr};
+  kepo_grv_vlfusion_class_token_param_t classes{1, &entry};
+  KEPO_GRV_Node_Control(engine, "head", KEPO_GRV_NODE_VLFUSION_SET_CLASS_TOKEN_INDEX, &classes);
+  uint32_t detections = 12;
+  KEPO_GRV_Node_Control(engine, "yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, &detections);
+  KEPO_GRV_Node_Control(engine, "detr", KEPO_GRV_NODE_DETR_UPDATE_MAX_DET_NUM, &detections);
+}
+
 // Whether it came to results.
 bool runEngine(kepo_graph_t graph) {
   kepo_grv_platform_config_t platform{};
@@ -142,6 +238,7 @@ bool runEngine(kepo_graph_t graph) {
   if (KEPO_GRV_Engine_Create(&engine, graph, context) == 0) {
     eachName(KEPO_GRV_Graph_GetInputBlobNames, graph,
              [&](const char *name) { KEPO_GRV_Engine_SetInputImg(engine, name, &image, 1); });
+    sendCommands(engine);
     ran = KEPO_GRV_Engine_Run(engine) == 0;
     eachName(KEPO_GRV_Graph_GetOutputBlobNames, graph, [&](const char *name) {
       uint32_t type;
@@ -191,7 +288,11 @@ std::tuple<nvt_host::Usage, uint32_t, uint32_t> taken() {
 }
 
 bool tryModel(std::string container) {
-  static const std::vector<ModelNetwork> networks = {{"net", network(2)}, {"next", network(3)}};
+  static const std::vector<ModelNetwork> networks = {{"net", network(2)},
+                                                     {"next", network(3)},
+                                                     {"heads", headsNetwork()},
+                                                     {"flat", network(1, 3, 16, 1)},
+                                                     {"gray", network(1, 1)}};
   const bool description = !container.empty() && container[0] == '[';
   if (description) {
     container = layOutModel(networks, kVersion, container);
@@ -206,18 +307,28 @@ bool tryModel(std::string container) {
   return ran;
 }
 
+std::vector<std::string> descriptionsThatRun() {
+  std::vector<std::string> descriptions{kPictureNodes, kMatrixNodes};
+  for (const char *const nodes : kBehindHeads) descriptions.push_back(std::string(kHeads) + nodes);
+  return descriptions;
+}
+
 }  // namespace
 
 std::vector<std::string> fuzzSeeds() {
-  return {layOutModel({{"net", "network"}, {"other", std::string(300, 'x')}}, kVersion, kNodes), kNodes, kPictureNodes,
-          kMatrixNodes};
+  std::vector<std::string> seeds = descriptionsThatRun();
+  seeds.push_back(layOutModel({{"net", "network"}, {"other", std::string(300, 'x')}}, kVersion, kNodes));
+  seeds.push_back(kNodes);
+  return seeds;
 }
 
 int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   static const auto idle = [] {
     start();
     // Mutations reach a run only if these do. The first run also makes what the process keeps.
-    if (!tryModel(kPictureNodes) || !tryModel(kMatrixNodes)) abort();
+    for (const std::string &description : descriptionsThatRun()) {
+      if (!tryModel(description)) abort();
+    }
     return taken();
   }();
   tryModel({reinterpret_cast<const char *>(data), size});

@@ -2,6 +2,7 @@
 //
 //   fuzz_model [RUNS]
 //   fuzz_model seeds FOLDER    writes the seeds, for libFuzzer to start from
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <random>
@@ -16,10 +17,28 @@ size_t below(size_t limit) {
   return random_() % limit;
 }
 
+// The first text in quotes from a place on, with them; of no length when there is none.
+std::pair<size_t, size_t> quoted(const std::string &text, size_t from) {
+  size_t begin = text.find('"', from);
+  if (begin != text.npos && std::count(text.begin(), text.begin() + begin, '"') % 2 != 0) {
+    begin = text.find('"', begin + 1);
+  }
+  const size_t end = begin == text.npos ? begin : text.find('"', begin + 1);
+  return end == text.npos ? std::pair<size_t, size_t>(0, 0) : std::pair(begin, end + 1 - begin);
+}
+
+// Puts an element of one list of texts in the place of another's, or in front of it: so nodes get each other's blobs.
+void exchangeNames(std::string &input) {
+  const auto [at, length] = quoted(input, input.find('[', below(input.size())));
+  const auto [from, size] = quoted(input, input.find('[', below(input.size())));
+  const std::string name = input.substr(from, size);
+  below(4) == 0 ? input.insert(at, name + ",") : input.replace(at, length, name);
+}
+
 void mutate(std::string &input, const std::string &other) {
   static constexpr uint32_t kNumbers[] = {0, 1, 0x7F, 0xFF, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 64, 2048};
   const size_t at = below(input.size());
-  switch (below(9)) {
+  switch (below(12)) {
     case 0:
       input[at] = static_cast<char>(random_());
       break;
@@ -39,6 +58,11 @@ void mutate(std::string &input, const std::string &other) {
       break;
     case 5:
       input[at] = "[]{}\",:0-.eE"[below(12)];
+      break;
+    case 6:
+    case 7:
+    case 8:
+      exchangeNames(input);
       break;
     default:  // another number in a text, which stays JSON and so gets further than the others
       if (const size_t digit = input.find_first_of("0123456789", at); digit != input.npos) {
