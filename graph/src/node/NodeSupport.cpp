@@ -137,8 +137,9 @@ int32_t PlaneViews::show(kepo_matrix_t matrix, int32_t first_row, Shape shape) {
       continue;
     }
     void *const ptr_HW = KEPO_Matrix_Has_Ptr_HW(matrix) == 1 ? KEPO_Matrix_Ptr2_HW(matrix, index) : nullptr;
-    if (KEPO_Matrix_SmartCreate(view.slot(), shape.rows, shape.cols, shape.step, shape.type, ptr, ptr_HW,
-                                KEPO_BUFFER_F_READ_KEEP) != 0) {
+    view.reset();
+    if (KEPO_Matrix_Create(view.slot(), shape.rows, shape.cols, shape.step, shape.type, ptr, ptr_HW,
+                           KEPO_BUFFER_F_READ_KEEP) != 0) {
       return -1;
     }
     m_handles[entry] = view;

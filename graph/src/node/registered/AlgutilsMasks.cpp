@@ -33,6 +33,7 @@ struct MaskProduct : algutils_handle_t {
 
   std::vector<int32_t> class_labels;  // those that get a mask; empty: all
   bool skip = false;
+  bool output_is_given = false;         // a network's input, which stays whatever the number of detections
   std::vector<SourcePicture> pictures;  // one for each image of the prototypes
   uint32_t scale_mode = 0;
 
@@ -248,6 +249,7 @@ void reportMemory(Share &share, MaskProduct &handle) {
 
 // An output with a row for each detection that the first input can hold. A failure leaves the old one.
 int32_t SEG_ReCreate(Share &share, MaskProduct &handle) {
+  if (handle.output_is_given) return KEPO_GRV_SOK;
   const int32_t rows = KEPO_Matrix_Size(share.input_blob[DETECTIONS], 0);
   OwnedMatrices &mats = handle.mats(share);
   const kepo_matrix_t dst_mat = mats.create({rows, int64_t{handle.height} * handle.width}, KEPO_MATRIX_32F);
@@ -282,6 +284,7 @@ int32_t SEG_Create(Share &share, MaskProduct &handle) {
   if (!given) return SEG_ReCreate(share, handle);
   GRV_CHECK_TEXT(isTensor(given, KEPO_MATRIX_32F, 2) && denseElements(given, 1) == mask_size,
                  "each entry of the output must hold one mask of floats");
+  handle.output_is_given = true;
   handle.large_boxes.reserve(KEPO_Matrix_Size(given, 0));
   reportMemory(share, handle);
   return KEPO_GRV_SOK;
