@@ -22,6 +22,7 @@ inline bool readFile(const std::string &path, std::string &content) {
 
 // Writes a program's last line and gives its exit status.
 inline int fail(const std::string &reason) {
+  fflush(stdout);  // what the library has printed would else come behind it in a pipe
   fprintf(stderr, "%s\n", reason.c_str());
   return 1;
 }
