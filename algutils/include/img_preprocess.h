@@ -7,7 +7,9 @@
 // before it are done, it and those after it are untouched.
 //
 // Entries without a suffix check their pictures first. Those with the suffix _c take pictures as they are, leave the
-// checks to the caller, and take a null record as one of zeros. All run the portable code, whatever "platform" is.
+// checks to the caller, and take a null record as one of zeros. With a "platform" other than null,
+// ZQYRA_ImageResize, ZQYRA_ImageConvert and their Ext forms run the NEON back end (img_preprocess_arm.h); all else runs
+// the portable code.
 //
 // Any threads may work at once on different destinations. Work memory, the pictures between two steps included, stays
 // with the thread that needed it until the thread ends, so that frames allocate nothing once it is warm.

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdio>
 
+#include "algutils/include/img_preprocess_arm.h"
 #include "algutils/src/imgpreprocess/common/picture_check.h"
 #include "algutils/src/imgpreprocess/common/picture_normalize.h"
 
@@ -17,7 +18,7 @@ int refused(yra::Where where, int status) {
 int ZQYRA_ImageResize(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform) {
   const int status = image_resize_param_check(src, nullptr, dst, nullptr, num);
   if (status != 0) return refused(YRA_HERE, status);
-  return ZQYRA_ImageResize_c(src, dst, num, platform);
+  return (platform ? ZQYRA_ImageResize_arm : ZQYRA_ImageResize_c)(src, dst, num, platform);
 }
 
 int ZQYRA_ImageResizeExt(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst,
@@ -26,6 +27,7 @@ int ZQYRA_ImageResizeExt(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rec
   const int status = param ? image_resize_param_check(src, src_rects, dst, dst_rects, num) : -2;
   if (status != 0) return refused(YRA_HERE, status);
   const zqyra_image_resize_param_tag own = *param;
+  if (platform) return ZQYRA_ImageResizeExt_arm(src, src_rects, dst, dst_rects, num, &own);
   return ZQYRA_ImageResizeExt_c(src, src_rects, dst, dst_rects, num, &own, platform);
 }
 
@@ -41,18 +43,19 @@ int ZQYRA_ImageCopyExt(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects
   return ZQYRA_ImageCopyExt_c(src, src_rects, dst, dst_rects, num, platform);
 }
 
-int ZQYRA_ImageConvert(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void * /*platform*/) {
+int ZQYRA_ImageConvert(const zqyra_pic_tag *src, zqyra_pic_tag *dst, int32_t num, const void *platform) {
   const int status = image_convert_param_check(src, nullptr, dst, nullptr, num);
   if (status != 0) return refused(YRA_HERE, status);
-  return ZQYRA_ImageConvert_c(src, dst, num, nullptr);
+  return (platform ? ZQYRA_ImageConvert_arm : ZQYRA_ImageConvert_c)(src, dst, num, platform);
 }
 
 int ZQYRA_ImageConvertExt(const zqyra_pic_tag *src, const zqyra_rect_tag *src_rects, zqyra_pic_tag *dst,
                           const zqyra_rect_tag *dst_rects, int32_t num, const zqyra_image_resize_param_tag *param,
-                          const void * /*platform*/) {
+                          const void *platform) {
   const int status = param ? image_convert_param_check(src, src_rects, dst, dst_rects, num) : -2;
   if (status != 0) return refused(YRA_HERE, status);
   const zqyra_image_resize_param_tag own = *param;
+  if (platform) return ZQYRA_ImageConvertExt_arm(src, src_rects, dst, dst_rects, num, &own, platform);
   return ZQYRA_ImageConvertExt_c(src, src_rects, dst, dst_rects, num, &own, nullptr);
 }
 
