@@ -105,6 +105,11 @@ To cut(From value) {
   constexpr From low = static_cast<From>(Limits::min());
   constexpr From high = exact ? static_cast<From>(Limits::max()) : static_cast<From>(Limits::max()) * (1 - epsilon / 2);
 
+#if defined(__aarch64__)
+  // Each of these is one instruction there. NaN goes first, since fmax lets a signalling one through.
+  From inside = std::fmin(std::fmax(select(value == value, value, From{0}), low), high);
+  if (kRound) inside = std::round(inside);
+#else
   // NaN fails every comparison.
   From inside = std::is_signed_v<To> ? select(value == value, value, From{0}) : value;
   inside = select(inside > low, inside, low);
@@ -112,6 +117,7 @@ To cut(From value) {
   // The number below 0.5: with 0.5 itself, the sum for the number below 0.5 would come out as 1.
   constexpr From half = From{0.5} - epsilon / 4;
   if (kRound) inside += std::is_signed_v<To> ? std::copysign(half, inside) : half;
+#endif
   const To result = static_cast<To>(inside);
   return exact || !(value > high) ? result : Limits::max();
 }
