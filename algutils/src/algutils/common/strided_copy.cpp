@@ -84,3 +84,20 @@ void yra::copy_strided_dims(const MatrixWindow &src, const MatrixWindow &dst) {
                                           : copyRow<uint64_t>;
   shared.forEachRow(src.data, dst.data, copy);
 }
+
+// A transposition is a copy from a window whose dimensions have changed places.
+bool yra::transposeActive(kepo_matrix_t src, kepo_matrix_t dst, const uint32_t *axis) {
+  // Before the announcement, which holds for what is active.
+  for (int d = 0; d < KEPO_Matrix_Ndims(src); ++d)
+    KEPO_Matrix_SetActiveRange(dst, d, 0, activeRange(src, axis[d]).length);
+  const MatrixWindow from = openMatrix(src, Access::read, Extent::active);
+  const MatrixWindow to = openMatrix(dst, Access::write, Extent::active);
+  if (!from.data || !to.data) return false;
+  MatrixWindow turned = from;
+  for (int d = 0; d < from.ndims; ++d) {
+    turned.sizes[d] = from.sizes[axis[d]];
+    turned.steps[d] = from.steps[axis[d]];
+  }
+  copy_strided_dims(turned, to);
+  return true;
+}

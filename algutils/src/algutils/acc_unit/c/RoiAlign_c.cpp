@@ -6,6 +6,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/common/detection.h"
+#include "algutils/src/algutils/common/roi_axis.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace {
@@ -25,40 +26,24 @@ struct Tap {
 };
 
 // A region along one axis of the map.
-class Axis {
+class Axis : public yra::RoiAxis {
  public:
   Axis(const Param &param, int bins, int size, int64_t step, float first, float last)
-      : size_(size), step_(step), start_(first * param.spatial_scale) {
-    const float length = std::max(1.0f, std::fma(last, param.spatial_scale, -start_));
-    bin_ = length / static_cast<float>(bins);
-    samples_ = samplesPerBin(param, bins, size, length);
-  }
+      : RoiAxis(param, bins, size, first * param.spatial_scale,
+                std::fma(last, param.spatial_scale, -(first * param.spatial_scale))),
+        lastCell_(size - 1),
+        step_(step) {}
 
-  // However long a region is, the map and a cell on each side are all that there is to sample.
-  static int samplesPerBin(const Param &param, int bins, int size, float length = INFINITY) {
-    if (param.sampling_ratio > 0) return param.sampling_ratio;
-    return static_cast<int>(std::ceil(std::min(length, static_cast<float>(size) + 2) / static_cast<float>(bins)));
-  }
-
-  int samples() const { return samples_; }
   // None outside the map.
   std::optional<Tap> tap(int bin, int sample) const {
-    const float position = (static_cast<float>(sample) + 0.5f) * bin_ / static_cast<float>(samples_) +
-                           std::fma(static_cast<float>(bin), bin_, start_);
-    if (!(position >= -1 && position <= static_cast<float>(size_))) return std::nullopt;
-    const float inside = std::max(position, 0.0f);
-    const int low = static_cast<int>(inside);
-    if (low >= size_ - 1) return Tap{(size_ - 1) * step_, (size_ - 1) * step_, 1, 0};
-    const float fraction = inside - static_cast<float>(low);
-    return Tap{low * step_, (low + 1) * step_, 1 - fraction, fraction};
+    const auto at = place(bin, sample);
+    if (!at) return std::nullopt;
+    return Tap{at->cell * step_, std::min(at->cell + 1, lastCell_) * step_, 1 - at->fraction, at->fraction};
   }
 
  private:
-  const int size_;
+  const int lastCell_;
   const int64_t step_;
-  const float start_;
-  float bin_;
-  int samples_;
 };
 
 // Top left, top right, bottom left, bottom right.

@@ -1,4 +1,4 @@
-// A transposition is a copy from a window whose dimensions have changed places.
+// Transpositions of four dimensions.
 #define ALG_LOG_TAG "vorpane"
 
 #include "algutils/include/alg_log.h"
@@ -34,19 +34,7 @@ int Transpose_common(kepo_matrix_t src, kepo_matrix_t dst, const uint32_t *axis)
     ALG_LOG_ERR("ndims != 4, ndims = %d\n", ndims);
     return -1;
   }
-
-  // Before the announcement, which holds for what is active.
-  for (int j = 0; j < kDims; ++j) KEPO_Matrix_SetActiveRange(dst, j, 0, lengths[axis[j]]);
-  const yra::MatrixWindow from = yra::openMatrix(src, yra::Access::read, yra::Extent::active);
-  const yra::MatrixWindow to = yra::openMatrix(dst, yra::Access::write, yra::Extent::active);
-  if (!from.data || !to.data) return -1;
-  yra::MatrixWindow turned = from;
-  for (int j = 0; j < kDims; ++j) {
-    turned.sizes[j] = from.sizes[axis[j]];
-    turned.steps[j] = from.steps[axis[j]];
-  }
-  yra::copy_strided_dims(turned, to);
-  return 0;
+  return yra::transposeActive(src, dst, axis) ? 0 : -1;
 }
 
 }  // namespace

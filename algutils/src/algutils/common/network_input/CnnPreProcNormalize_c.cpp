@@ -22,12 +22,10 @@ void writeRow(const uint8_t *src, uint8_t *dst, size_t pixels, const float *mean
   yra::normalizeRow<kChannels>(src, dst, pixels, means, scales, store);
 }
 
-using RowFunction = void (*)(const uint8_t *, uint8_t *, size_t, const float *, const float *);
-
 struct ElementType {
   uint32_t base;
   size_t size;
-  RowFunction planar, packed;
+  yra::NormalizeRow planar, packed;
 };
 
 template <uint32_t base, class Element>
@@ -98,7 +96,8 @@ int get_mean_and_scale(float mean[3], float scale[3], const CNNPreProcessParam *
 
 namespace yra {
 
-int InputElements::init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type) {
+int InputElements::init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type,
+                        NormalizeRow planeRow) {
   const bool isPacked = dst_cs == KEPO_YRA_COLORSPACE_RGB || dst_cs == KEPO_YRA_COLORSPACE_BGR;
   const bool isPlanar = dst_cs == KEPO_YRA_COLORSPACE_RGBP || dst_cs == KEPO_YRA_COLORSPACE_BGRP;
   if (!isPacked && !isPlanar && dst_cs != KEPO_YRA_COLORSPACE_Y) {
@@ -110,7 +109,8 @@ int InputElements::init(Where where, const CNNPreProcessParam &param, uint32_t d
   if (found == std::end(kElementTypes)) return -1;
   size_ = found->size;
   planes_ = isPlanar ? 3 : 1;
-  row_ = isPacked ? found->packed : found->planar;
+  pixelSize_ = isPacked ? 3 * size_ : size_;
+  row_ = isPacked ? found->packed : planeRow ? planeRow : found->planar;
   return get_mean_and_scale(mean_, scale_, &param, dst_cs);
 }
 
@@ -128,8 +128,13 @@ void InputElements::write(const zqyra_pic_tag &samples, const zqyra_pic_tag &ele
   const size_t width = elements.image_info.width, height = elements.image_info.height;
   for (int plane = 0; plane < planes_; ++plane) {
     for (size_t y = 0; y < height; ++y) {
-      row_(static_cast<const uint8_t *>(src[plane]) + y * samples.image_info.stride,
-           static_cast<uint8_t *>(dst[plane]) + y * elements.image_info.stride, width, mean_ + plane, scale_ + plane);
+      uint8_t *const row = static_cast<uint8_t *>(dst[plane]) + y * elements.image_info.stride;
+      if (y > 0 && samples.image_info.stride == 0) {
+        memcpy(row, dst[plane], width * pixelSize_);
+      } else {
+        row_(static_cast<const uint8_t *>(src[plane]) + y * samples.image_info.stride, row, width, mean_ + plane,
+             scale_ + plane);
+      }
     }
   }
 }

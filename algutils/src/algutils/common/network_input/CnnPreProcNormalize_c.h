@@ -29,28 +29,30 @@ int subMeanAndNormalizeAndQuantizeU8toU8(kepo_matrix_t src, kepo_matrix_t dst, u
 
 namespace yra {
 
+// (sample - mean) * scale of a row, with a mean and a scale for each channel.
+using NormalizeRow = void (*)(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means, const float *scales);
+
 // Makes elements of one type from the samples of pictures of one colour space.
 class InputElements {
  public:
   // The type is the input's. 0; -2 as above, an unsupported colour space logged in the caller's name; -1: no such
-  // elements.
-  int init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type);
+  // elements. planeRow, if there is one, takes the rows of one channel.
+  int init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type,
+           NormalizeRow planeRow = nullptr);
   // (x - mean) * scale becomes (x - mean) * scale * factor + bias.
   void quantise(float factor, float bias);
 
   size_t size() const { return size_; }
-  // The elements' picture has the size that counts; its planes hold elements in place of samples.
+  // The elements' picture has the size that counts; its planes hold elements in place of samples. Samples with a
+  // stride of 0 are one row for all.
   void write(const zqyra_pic_tag &samples, const zqyra_pic_tag &elements) const;
 
  private:
-  using RowFunction = void (*)(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means,
-                               const float *scales);
-
   float mean_[3];
   float scale_[3];
-  size_t size_ = 0;
+  size_t size_ = 0, pixelSize_ = 0;  // bytes in one plane
   int planes_ = 0;
-  RowFunction row_ = nullptr;
+  NormalizeRow row_ = nullptr;
 };
 
 }  // namespace yra

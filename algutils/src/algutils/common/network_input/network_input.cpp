@@ -157,7 +157,8 @@ int NetworkInput::chooseElements() {
     if (isPlain_) return 0;
   }
   const char *const pass = passOf(dest);
-  const int status = elements_.init(Where{pass, __LINE__}, *call_.param, ctrl_.dst_cs, type);
+  const int status = elements_.init(Where{pass, __LINE__}, *call_.param, ctrl_.dst_cs, type,
+                                    tools_.planeRowFor(KEPO_MATRIX_TYPE_BASE(type)));
   if (status != 0) {
     LOG_INPUT_FAULT(tools_, "%s failed, ret:%d\n", pass, status);
     LOG_INPUT_FAULT(tools_, "subMeanAndNormalize failed, ret:%d\n", status);

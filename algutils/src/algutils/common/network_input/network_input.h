@@ -10,6 +10,7 @@
 #pragma once
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcNormalize_c.h"
 
 namespace yra {
 
@@ -21,6 +22,8 @@ class PictureTools {
   virtual int resize(const zqyra_pic_tag &src, zqyra_pic_tag &dst, const zqyra_image_resize_param_tag &param) = 0;
   // Converts the picture into one of the same size.
   virtual int convert(const zqyra_pic_tag &src, zqyra_pic_tag &dst, const zqyra_image_resize_param_tag &param) = 0;
+  // The unit's own way from the samples of one channel to elements of a type. Null: the shared one.
+  virtual NormalizeRow planeRowFor(uint32_t /*baseType*/) const { return nullptr; }
   // False for units whose failures another unit makes good.
   virtual bool logsFailures() const = 0;
 
