@@ -225,17 +225,23 @@ void resizeChannels(const Plane &p, const bilinear_tables &tables) {
 constexpr auto resize_bilinear_neon_c1 = resizeChannels<1>, resize_bilinear_neon_c2 = resizeChannels<2>;
 constexpr auto resize_bilinear_neon_c3 = resizeChannels<3>;
 
-// Then each pixel is the mean of four, which the portable resize knows a shorter way to.
-bool halves(const Plane &p) {
+// With whole ratios every weight is 0 or a half, so the portable resize gives the same bytes. It is the quicker one
+// when it halves, and wherever there is no NEON.
+bool leavesToPortable(const Plane &p) {
+#if defined(__ARM_NEON)
   return p.srcWidth == 2 * p.dstWidth && p.srcHeight == 2 * p.dstHeight;
+#else
+  return p.srcWidth % p.dstWidth == 0 && p.srcHeight % p.dstHeight == 0;
+#endif
 }
 
 bool reserve(const Plane &p, size_t channels) {
-  return halves(p) ? reserveBilinear(p, channels) : bilinear_tables_alloc(p.dstWidth, p.dstHeight).col_ofs != nullptr;
+  return leavesToPortable(p) ? reserveBilinear(p, channels)
+                             : bilinear_tables_alloc(p.dstWidth, p.dstHeight).col_ofs != nullptr;
 }
 
 void resize(const Plane &p, size_t channels) {
-  if (halves(p)) return resizeBilinear(p, channels);
+  if (leavesToPortable(p)) return resizeBilinear(p, channels);
   const bilinear_tables tables = bilinear_tables_alloc(p.dstWidth, p.dstHeight);
   bilinear_row_table(p.srcHeight, p.dstHeight, tables.row_idx, tables.row_wt);
   bilinear_col_table(p.srcWidth, p.dstWidth, tables.col_ofs, tables.col_wt, channels);
