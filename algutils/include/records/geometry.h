@@ -133,6 +133,27 @@ struct zqyra_alg_utils_dewarp_create_param_tag {
 };
 static_assert(sizeof(zqyra_alg_utils_dewarp_create_param_tag) == 32);
 
+// What an update of a dewarp map builds. Up to 10 it fills the rectangle without its last row and column, in 15 with
+// them; 12 and 13 fill the whole map. The modes 0 to 8 are views of an equidistant fisheye lens.
+enum : int32_t {
+  ZQYRA_DEWARP_WALL_180_SINE = 0,     // half a turn of a camera on a wall, the height by the sine of the elevation
+  ZQYRA_DEWARP_PANORAMA_TOP_RIM = 1,  // a whole turn, with the rim of the image circle at the top
+  ZQYRA_DEWARP_PANORAMA_BOTTOM_RIM = 2,
+  ZQYRA_DEWARP_WALL_180 = 3,
+  ZQYRA_DEWARP_DOUBLE_PANORAMA_TOP_RIM = 4,  // two strips of half a turn
+  ZQYRA_DEWARP_DOUBLE_PANORAMA_BOTTOM_RIM = 5,
+  ZQYRA_DEWARP_PTZ_UPRIGHT = 6,  // perspective views (pan, tilt, zoom); these three and 13 give an outline
+  ZQYRA_DEWARP_PTZ_RIM_UP = 7,
+  ZQYRA_DEWARP_PTZ_RIM_DOWN = 8,
+  ZQYRA_DEWARP_ROTATE_DOUBLE_PANORAMA = 9,  // turns what the rectangle holds
+  ZQYRA_DEWARP_ROTATE_PANORAMA = 10,
+  ZQYRA_DEWARP_RESET = 11,            // without rectangle and record
+  ZQYRA_DEWARP_UNDISTORT = 12,        // radial distortion
+  ZQYRA_DEWARP_FISHEYE_RECTIFY = 13,  // a calibrated fisheye camera
+  ZQYRA_DEWARP_RESIZE = 14,           // without rectangle: the map serves smaller images until the next update
+  ZQYRA_DEWARP_EQUIRECTANGULAR = 15,  // a perspective view of a panorama
+};
+
 // The lens. Lens space has square pixels: x there is 1024 * x of the source / widthDistortionRatio.
 struct zqyra_alg_utils_dewarp_general_param_tag {
   uint32_t widthDistortionRatio;
@@ -156,8 +177,8 @@ static_assert(sizeof(zqyra_alg_utils_dewarp_wall_180_param_tag) == 64);
 // Modes 6, 7 and 8.
 struct zqyra_alg_utils_dewarp_part_param_tag {
   zqyra_alg_utils_dewarp_general_param_tag general;
-  int32_t len;
-  float phi, theta;
+  int32_t len;       // The view has its two angles when this is the radius; more zooms in.
+  float phi, theta;  // where it looks: around the axis and away from it, in degrees
   float horizontal_angle, vertical_angle;
   uint32_t reserved[3];
 };
