@@ -61,6 +61,7 @@ class ModuleBase {
   // Starts without their stop.
   uint32_t users();
   uint32_t count() const { return count_.load(std::memory_order_relaxed); }
+  const char *leakFunction() const { return leakFunction_; }
 
   void lock();
   void unlock();

@@ -1,0 +1,178 @@
+// Owners of the core's named objects, for records that hold many of them.
+//
+// What cannot be made is reported as a fatal state and thrown as std::bad_alloc. So a record is built by its
+// constructor, a failure half-way undoes the rest, and the guard of the plain function answers -1.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <new>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "sdk/core/heap.h"
+#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa_que.h"
+#include "sdk/core/utils_mem.h"
+#include "sdk/core/utils_rbtree.h"
+
+namespace yra::pipeline {
+
+// For a step of a construction: throws unless it went well.
+void need(bool made, const char *function = __builtin_FUNCTION(), int line = __builtin_LINE());
+
+// A name for the core's tables, cut to their 127 characters.
+std::string nameOf(const char *format, ...) __attribute__((format(printf, 1, 2)));
+
+template <auto Delete>
+struct DeleteWith {
+  template <class Object>
+  void operator()(Object *object) const {
+    Delete(object);
+  }
+};
+template <class Object, auto Delete>
+using Owner = std::unique_ptr<Object, DeleteWith<Delete>>;
+
+// An object on the accounted heap, whose constructor may throw.
+template <class T, class... Args>
+HeapPtr<T> makeOnHeap(Args &&...args) {
+  std::unique_ptr<void, HeapFree> place(ZQYRA_SDK_MemCalloc(sizeof(T)));
+  need(place != nullptr);
+  new (place.get()) T(std::forward<Args>(args)...);
+  return HeapPtr<T>(static_cast<T *>(place.release()));
+}
+
+// For std::lock_guard.
+class NamedMutex {
+ public:
+  explicit NamedMutex(const std::string &name, uint32_t statFlag = 1);
+
+  void lock() { ZQYRA_SDK_Osa_MutexLock(mutex_.get()); }
+  void unlock() { ZQYRA_SDK_Osa_MutexUnlock(mutex_.get()); }
+
+ private:
+  Owner<zqyra_osa_mutex_obj_s, ZQYRA_SDK_Osa_MutexDelete> mutex_;
+};
+
+using OwnedQueue = Owner<zqyra_osa_que_obj_s, ZQYRA_SDK_Osa_QueDelete>;
+OwnedQueue makeQueue(const std::string &name, uint32_t capacity, uint32_t statFlag);
+
+// A bounded queue of pointers to records that live elsewhere.
+template <class T>
+class PointerQueue {
+ public:
+  PointerQueue(const std::string &name, uint32_t capacity, uint32_t statFlag = 1)
+      : queue_(makeQueue(name, capacity, statFlag)) {}
+
+  // Never waits: false when the queue is full.
+  bool put(T *record) { return ZQYRA_SDK_Osa_QuePut(queue_.get(), reinterpret_cast<uintptr_t>(record), 0) == 0; }
+  // Null when none came in time, or when the thread shall end.
+  T *take(uint32_t timeout) {
+    uint64_t address = 0;
+    if (ZQYRA_SDK_Osa_QueGet(queue_.get(), &address, timeout) != 0) return nullptr;
+    return reinterpret_cast<T *>(static_cast<uintptr_t>(address));
+  }
+  uint32_t count() const { return ZQYRA_SDK_Osa_QueGetCount(queue_.get()); }
+  uint32_t capacity() const { return ZQYRA_SDK_Osa_QueGetMaxLen(queue_.get()); }
+
+ private:
+  OwnedQueue queue_;
+};
+
+struct BlockDeleter {
+  zqyra_utils_mem_hndl_s *memory = nullptr;
+
+  template <class T>
+  void operator()(T *block) const {
+    if constexpr (!std::is_void_v<T>) block->~T();
+    ZQYRA_SDK_Utils_Mem_FreeCpu(memory, block);
+  }
+};
+// An object or an array from a Memory.
+template <class T>
+using Block = std::unique_ptr<T, BlockDeleter>;
+
+// A handle of CPU memory, under whose name the "mem" table counts its blocks. They must go before it does.
+class Memory {
+ public:
+  explicit Memory(const char *name);
+
+  template <class T, class... Args>
+  Block<T> make(Args &&...args) {
+    Block<void> place(allocate(sizeof(T), alignof(T)), {handle_.get()});
+    new (place.get()) T(std::forward<Args>(args)...);
+    return Block<T>(static_cast<T *>(place.release()), {handle_.get()});
+  }
+
+  // Zero-filled.
+  template <class T>
+  Block<T[]> array(uint32_t count) {
+    static_assert(std::is_trivially_destructible_v<T>);
+    return Block<T[]>(static_cast<T *>(allocate(uint64_t{count} * sizeof(T), alignof(T))), {handle_.get()});
+  }
+
+ private:
+  void *allocate(uint64_t size, uint64_t alignment);
+
+  Owner<zqyra_utils_mem_hndl_s, ZQYRA_SDK_Utils_Mem_Delete> handle_;
+};
+
+using OwnedTree = Owner<zqyra_utils_rbtree_s, ZQYRA_SDK_Utils_RbTreeDelete>;
+OwnedTree makeTree(const std::string &name, uint32_t mode);
+
+// An ordered map from numbers or pointers to objects, which it makes in a Memory and owns. Users lock for themselves.
+template <class Key, class T>
+class Map {
+ public:
+  Map(const std::string &name, uint32_t mode) : tree_(makeTree(name, mode)) {}
+  ~Map() {
+    while (Node *const node = ZQYRA_SDK_Utils_RbTreeFirst(tree_.get())) takeNode(node);
+  }
+
+  T *find(Key key) const {
+    const Node *const node = ZQYRA_SDK_Utils_RbTreeFind(tree_.get(), numberOf(key));
+    return node ? static_cast<T *>(node->value) : nullptr;
+  }
+  // The key must be new, and all objects from one Memory. The object stays the caller's when this throws.
+  T &insert(Key key, Block<T> &&object) {
+    need(ZQYRA_SDK_Utils_RbTreeInsert(tree_.get(), numberOf(key), object.get()) == 0);
+    deleter_ = object.get_deleter();
+    return *object.release();
+  }
+  // Takes the object out, if there is one.
+  Block<T> take(Key key) {
+    Node *const node = ZQYRA_SDK_Utils_RbTreeFind(tree_.get(), numberOf(key));
+    return node ? takeNode(node) : nullptr;
+  }
+  uint32_t size() const { return ZQYRA_SDK_Utils_RbTreeGetCount(tree_.get()); }
+
+  struct Iterator {
+    zqyra_utils_rbtree_s *tree;
+    zqyra_utils_rbtree_node_s *node;
+
+    T &operator*() const { return *static_cast<T *>(node->value); }
+    void operator++() { node = ZQYRA_SDK_Utils_RbTreeNext(tree, node); }
+    bool operator!=(const Iterator &other) const { return node != other.node; }
+  };
+  Iterator begin() const { return {tree_.get(), ZQYRA_SDK_Utils_RbTreeFirst(tree_.get())}; }
+  Iterator end() const { return {tree_.get(), nullptr}; }
+
+ private:
+  using Node = zqyra_utils_rbtree_node_s;
+
+  static int64_t numberOf(uint32_t key) { return key; }
+  static int64_t numberOf(const void *key) { return reinterpret_cast<intptr_t>(key); }
+
+  Block<T> takeNode(Node *node) {
+    Block<T> object(static_cast<T *>(node->value), deleter_);
+    ZQYRA_SDK_Utils_RbTreeErase(tree_.get(), node);
+    return object;
+  }
+
+  OwnedTree tree_;
+  BlockDeleter deleter_;
+};
+
+}  // namespace yra::pipeline
