@@ -1,7 +1,10 @@
 // The pipeline's log and its guard against exceptions. Include it first.
 #pragma once
 
-#define YRA_LOG_TAG "[ZQYRA_SDK_CORE] "
+#ifndef PIPELINE_LOG_TAG
+#define PIPELINE_LOG_TAG "[ZQYRA_SDK_CORE] "
+#endif
+#define YRA_LOG_TAG PIPELINE_LOG_TAG
 #include "sdk/core/guard.h"
 #include "sdk/core/utils_log.h"
 
@@ -17,10 +20,11 @@
 
 namespace yra::pipeline {
 
-inline void logException(const char *what) {
-  LOG_ERR("Standard exception: %s\n", what);
-}
+void logException(const char *what);
 inline constexpr Guard guarded(logException);
+
+// A line of dashes around the title, before or after a debug table.
+void printBanner(const char *title);
 
 // The terminal's codes that stand before and after an alarming figure in a table.
 inline const char *red(bool alarming) {

@@ -51,14 +51,8 @@ OwnedTree makeTree(const std::string &name, uint32_t mode) {
   return OwnedTree(tree);
 }
 
-Memory::Memory(const char *name) {
-  zqyra_utils_mem_prm_s prm{};
-  prm.treeMode = 1;
-  copyName(prm.name, name);
-  prm.memType = ZQYRA_SDK_MEMORY_TYPE_HOST_CPU;
-  zqyra_utils_mem_hndl_s *handle = nullptr;
-  need(ZQYRA_SDK_Utils_Mem_Create(&handle, &prm) == 0);
-  handle_.reset(handle);
+Memory::Memory(const char *name) : handle_(makeCpuMemory(name)) {
+  need(handle_ != nullptr);
 }
 
 void *Memory::allocate(uint64_t size, uint64_t alignment) {

@@ -11,6 +11,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "sdk/core/arena_support.h"
 #include "sdk/core/heap.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/osa_que.h"
@@ -106,6 +107,12 @@ class Memory {
     return Block<T>(static_cast<T *>(place.release()), {handle_.get()});
   }
 
+  // Takes an object back that `make` has made and its owner has let go of.
+  template <class T>
+  Block<T> adopt(T *object) {
+    return Block<T>(object, {handle_.get()});
+  }
+
   // Zero-filled.
   template <class T>
   Block<T[]> array(uint32_t count) {
@@ -116,7 +123,7 @@ class Memory {
  private:
   void *allocate(uint64_t size, uint64_t alignment);
 
-  Owner<zqyra_utils_mem_hndl_s, ZQYRA_SDK_Utils_Mem_Delete> handle_;
+  CpuMemory handle_;
 };
 
 using OwnedTree = Owner<zqyra_utils_rbtree_s, ZQYRA_SDK_Utils_RbTreeDelete>;

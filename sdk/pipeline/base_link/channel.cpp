@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 
+#include "sdk/core/immortal.h"
 #include "sdk/pipeline/base_link/job.h"
 
 namespace yra::pipeline {
@@ -15,7 +16,7 @@ namespace {
 
 const char *lastingCopy(const char *name) {
   static Mutex lock;
-  static auto *const names = new std::set<std::string>;
+  static Immortal<std::set<std::string>> names;
   const std::lock_guard<Mutex> guard(lock);
   return names->insert(name).first->c_str();
 }

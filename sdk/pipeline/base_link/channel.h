@@ -67,7 +67,16 @@ struct Instance {
 };
 
 // Why frames had to stay in a pending list, in the order of the table's columns.
-enum Deferral { kUnderBatch, kOverBatch, kDiffBatchId, kDiffAlgId, kOverMaxBuf, kPrevProcDone, kPendOnOrig, kDeferrals };
+enum Deferral {
+  kUnderBatch,
+  kOverBatch,
+  kDiffBatchId,
+  kDiffAlgId,
+  kOverMaxBuf,
+  kPrevProcDone,
+  kPendOnOrig,
+  kDeferrals
+};
 
 struct Channel {
   explicit Channel(void *handle);

@@ -59,7 +59,8 @@ uint32_t planChainByType(Job &job, const Algorithm &head, uint32_t dataStart) {
       instance->bypassCnt += job.list.numBufs;
       continue;
     }
-    addSlot(job, *instance, allFrames(job), dataStart, job.slotNum == firstSlot);  // There is a slot for every position.
+    addSlot(job, *instance, allFrames(job), dataStart,
+            job.slotNum == firstSlot);  // There is a slot for every position.
     dataStart += alg->resCount;
   }
   return dataStart;

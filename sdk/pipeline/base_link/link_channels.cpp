@@ -43,7 +43,7 @@ int createIfAttached(Link &link, Channel &channel, Request &request) {
 int flushInstances(Link &link, Channel &channel, uint32_t camera) {
   if (!link.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) return -1;
   ZQYRA_BaseLink_SendNewDataToSelf(link);
-  if (camera != ZQYRA_SDK_NO_CAMERA) {
+  if (camera != ZQYRA_SDK_NO_CAMERA && link.runs(ZQYRA_SDK_RUNMODE_MULTI_CAM)) {
     Instance *const instance = channel.ofCamera(camera);
     if (!instance || !instance->handle) return 0;
     setBypass(link, *instance, true);
@@ -135,7 +135,8 @@ int ZQYRA_BaseLink_MsgChlConfig(Link &link, zqyra_sdk_chl_info_s &chl) {
   Channel *const channel = findChannel(link, chl.chnHandle, YRA_HERE);
   if (!channel) return -1;
   Instance *const instance = channel->first([&](const Instance &candidate) {
-    return candidate.is(request.algId) && candidate.handle && (!link.single || candidate.cameraId == request.cameraId) &&
+    return candidate.is(request.algId) && candidate.handle &&
+           (!link.single || candidate.cameraId == request.cameraId) &&
            (!request.handle || candidate.handle == request.handle);
   });
   if (instance) return controlInstance(*instance, request.param);

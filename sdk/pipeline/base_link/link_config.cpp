@@ -54,7 +54,8 @@ int ZQYRA_BaseLink_CheckBindCamera(const Link &link, Channel &channel, const Alg
     if (cfg.op != kBind || !holder) continue;
     LOG_WARN("algId:%d cameraId:%d already map to algHndl:%p\n", alg.algId, camera, holder->handle);
     if (alg.prev) {
-      return REFUSE("%s Dont Support bind same camera for alg(%s) which depend prev alg !=NULL\n", link.name(), alg.name);
+      return REFUSE("%s Dont Support bind same camera for alg(%s) which depend prev alg !=NULL\n", link.name(),
+                    alg.name);
     }
     return REFUSE("%s Dont Support bind same camera for non-multicam alg(%s)  !=NULL\n", link.name(), alg.name);
   }
@@ -209,7 +210,8 @@ int ZQYRA_BaseLink_SetAlgEn(Link &link, const zqyra_sdk_cfg_alg_en_s &cfg) {
 }
 
 int ZQYRA_BaseLink_SetSchedule(Link &link, uint32_t type) {
-  LOG_WARN(" %s Change schedule type from %d to %d (0:by algType 1: by algHdl)\n", link.name(), link.scheduleType, type);
+  LOG_WARN(" %s Change schedule type from %d to %d (0:by algType 1: by algHdl)\n", link.name(), link.scheduleType,
+           type);
   setScheduleType(link, type);
   return 0;
 }

@@ -53,9 +53,10 @@ void printStatistics(Link &link) {
             stat.invalid.load(), stat.bypass.load(), stat.sendOrig.load(), stat.sendCloned.load());
   for (const RunStatistics &run : takeRuns(stat)) {
     if (!run.alg) continue;
-    LOG_TABLE("[STATSTIC][ID %u:%s]: [CameraId:%d TotalNum:%u TotalTime:%ums Err:%u] num:%u Max:%ums Min:%ums Avg:%ums.\n",
-              run.alg->algId, run.alg->name, run.cameraId, run.totalNum, run.totalMs, run.errNum, run.num, run.maxMs,
-              run.minimum(), run.num ? run.sumMs / run.num : 0);
+    LOG_TABLE(
+        "[STATSTIC][ID %u:%s]: [CameraId:%d TotalNum:%u TotalTime:%ums Err:%u] num:%u Max:%ums Min:%ums Avg:%ums.\n",
+        run.alg->algId, run.alg->name, run.cameraId, run.totalNum, run.totalMs, run.errNum, run.num, run.maxMs,
+        run.minimum(), run.num ? run.sumMs / run.num : 0);
   }
   LOG_TABLE("[STATSTIC]------------end---------------------\n");
   LOG_TABLE("\n");

@@ -97,8 +97,8 @@ int ZQYRA_BaseLink_FlushDataOut(Link &link, Instance &instance) {
   FrameList list;
   do {
     list = {};
-    const int status =
-        callWithServices(link, instance, list, [&](auto *services) { return alg.Flush(instance.handle, &list, services); });
+    const int status = callWithServices(link, instance, list,
+                                        [&](auto *services) { return alg.Flush(instance.handle, &list, services); });
     LOG_INFO("%s flush:%d frames!\n", link.name(), list.numBufs);
     if (status == 0) callPostProc(alg, list);
     if (list.numBufs > 0) ZQYRA_BaseLink_InformDataOut(link, list, true);

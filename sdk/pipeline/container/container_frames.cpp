@@ -1,0 +1,111 @@
+// Frames on their way into a container, and the counts by which it knows that they have all come out again.
+#include "sdk/pipeline/log.h"
+
+#include <algorithm>
+
+#include "sdk/core/osa_time.h"
+#include "sdk/pipeline/container/container_priv.h"
+
+namespace yra::pipeline {
+
+namespace {
+
+using Descriptor = zqyra_sdk_frame_desc_s;
+
+// Counts the frames in, all or none.
+int ZQYRA_Container_Checkdata(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames) {
+  std::unique_lock<NamedMutex> guard(container.chnLock);
+  ChannelNode *const channel = container.channels.find(chnHandle);
+  if (!channel || !channel->frames.open) {
+    guard.unlock();
+    return REFUSE("Wrong chn Handle %p, No node found.\n", chnHandle);
+  }
+  if (channel->cameras.size() > 0) {
+    const Descriptor *const stranger = std::find_if(frames, frames + count, [&](const Descriptor &frame) {
+      const CameraNode *const camera = channel->cameras.find(frame.cameraId);
+      return !camera || !camera->frames.open;
+    });
+    if (stranger != frames + count) {
+      guard.unlock();
+      return REFUSE("Wrong frame camera %u[frameId %u], No node found.\n", stranger->cameraId, stranger->frameId);
+    }
+    for (uint32_t i = 0; i < count; ++i) ++channel->cameras.find(frames[i].cameraId)->frames.in;
+  }
+  channel->frames.in += count;
+  return 0;
+}
+
+void fill(Frame &frame, void *chnHandle, const Descriptor &from) {
+  frame.chnHandle = chnHandle;
+  frame.frameId = from.frameId;
+  frame.cameraId = from.cameraId;
+  frame.batchId = from.batchId;
+  frame.validImgNum = from.validImgNum;
+  frame.algMaskLo = from.algMaskLo;
+  std::copy(std::begin(from.algMaskHi), std::end(from.algMaskHi), frame.algMaskHi);
+  frame.numData = from.numData;
+  for (uint32_t i = 0; i < from.numData; ++i)
+    frame.data[i] = {from.data[i].type, 0, from.data[i].pData, nullptr, nullptr};
+}
+
+void markArrival(Frame &frame, uint32_t receivedMs) {
+  const uint32_t now = ZQYRA_SDK_Osa_GetCurMsTime();
+  frame.timed = 1;
+  for (uint32_t i = 0; i < frame.numData; ++i) {
+    frame.time[i].valid = 1;
+    frame.time[i].recv = receivedMs;
+    frame.time[i].Frame_In = now;
+  }
+}
+
+// Returns how many went in: fewer only in a thread of the library's own that shall end.
+uint32_t feed(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames) {
+  const uint32_t firstLink = container.linkNodes[0].id;
+  const bool timed = container.debugTime;
+  const uint32_t receivedMs = timed ? ZQYRA_SDK_Osa_GetCurMsTime() : 0;
+  const std::lock_guard<NamedMutex> guard(container.putLock);
+  uint32_t done = 0;
+  while (done < count) {
+    FrameList list{{}, count - done};
+    if (ZQYRA_SDK_Link_InQueGetEmptyMetaBufs(firstLink, 0, &list) != 0 || list.numBufs == 0) break;
+    for (Frame *frame : list) {
+      fill(*frame, chnHandle, frames[done++]);
+      if (timed) markArrival(*frame, receivedMs);
+    }
+    ZQYRA_SDK_Link_InQuePutFullMetaBufs(firstLink, 0, &list);
+    ZQYRA_SDK_Link_SendCmd(firstLink, ZQYRA_SDK_LINK_CMD_NEW_DATA);
+  }
+  return done;
+}
+
+}  // namespace
+
+int ZQYRA_Container_Putdata(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames) {
+  if (container.linkCount == 0) return REFUSE("Container not ready!\n");
+  if (!frames) {
+    uint32_t room = 0;
+    return ZQYRA_SDK_Link_InQueGetEmptyCount(container.linkNodes[0].id, 0, &room) == 0 && count > room ? -1 : 0;
+  }
+  for (uint32_t i = 0; i < count; ++i) REQUIRE(frames[i].numData <= ZQYRA_SDK_METABUF_MAX_DATA);
+  if (ZQYRA_Container_Checkdata(container, chnHandle, count, frames) != 0) return -1;
+  const uint32_t done = feed(container, chnHandle, count, frames);
+  for (uint32_t i = done; i < count; ++i) ZQYRA_SDK_Container_OutCallback(&container, chnHandle, frames[i].cameraId);
+  return done == count ? 0 : FATAL_REPORT(-1);
+}
+
+int ZQYRA_SDK_Container_OutCallback(Container *container, void *chnHandle, uint32_t cameraId) {
+  REQUIRE(container && chnHandle);
+  std::unique_lock<NamedMutex> guard(container->chnLock);
+  ChannelNode *const channel = container->channels.find(chnHandle);
+  if (!channel) {
+    guard.unlock();
+    return REFUSE("Wrong chn Handle %p, No node found.\n", chnHandle);
+  }
+  // A frame that came while the channel had no cameras was not counted for its own.
+  CameraNode *const camera = channel->cameras.find(cameraId);
+  if (camera && camera->frames.out != camera->frames.in) ++camera->frames.out;
+  ++channel->frames.out;
+  return 0;
+}
+
+}  // namespace yra::pipeline
