@@ -110,11 +110,14 @@ void Derivative::row(const GreyView &src, int y, int16_t *out) const {
   const bool whole = std::isfinite(scale_) && scale_ == std::trunc(scale_);
   const float scale = scale_, delta = delta_;
   for (int first = 0, count = 0; first < src.cols(); first += count, out += count) {
-    count = std::min(src.cols() - first, whole ? kStrip<int16_t> : kStrip<double>);
+    count = std::min(src.cols() - first, whole || size_ == 3 ? kStrip<int16_t> : kStrip<double>);
     if (whole) {
       sumStrip<int16_t>(src, y, first, count, wrapped(scale), out);
       if (delta == 0) continue;
       for (int x = 0; x < count; ++x) out[x] = wrapped(out[x] + delta);
+    } else if (size_ == 3) {  // nine taps cannot leave 16 bits
+      sumStrip<int16_t>(src, y, first, count, 1, out);
+      for (int x = 0; x < count; ++x) out[x] = wrapped(static_cast<double>(out[x]) * scale + delta);
     } else {
       double sums[kStrip<double>];
       sumStrip<double>(src, y, first, count, 1, sums);
