@@ -7,11 +7,12 @@
 #include <functional>
 
 // The two take turns, so that what else the machine does meets both.
-inline void compare(const char *what, const std::function<void()> &own, const std::function<void()> &openCv) {
+inline void compare(const char *what, const std::function<void()> &own, const std::function<void()> &openCv,
+                    int runs = 200) {
   using Clock = std::chrono::steady_clock;
   using Milliseconds = std::chrono::duration<double, std::milli>;
   double best[2] = {1e9, 1e9};
-  for (int run = 0; run < 200; ++run) {
+  for (int run = 0; run < runs; ++run) {
     for (int i = 0; i < 2; ++i) {
       const auto begin = Clock::now();
       (i ? openCv : own)();
