@@ -63,7 +63,8 @@ void measureSearch(void *handle) {
          search / scan);
 }
 
-// The picture is enlarged noise, so the keypoints are as dense at either size. SURF describes them all.
+// The picture is enlarged noise, so the keypoints are as dense at either size. SURF describes them all. In a much
+// smaller picture its largest filters, whose keypoints cost the most, would find little room.
 void measureDetector(void *handle, int type, int width, int height) {
   const bool isOrb = type == ZQYRA_ALG_UTILS_FEATURE_TYPE_ORB;
   Matrix picture({height, width}, KEPO_MATRIX_8U), keypoints({50000, 7}, KEPO_MATRIX_32F);
@@ -93,8 +94,8 @@ int main() {
   if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
   measureSearch(handle);
   for (const int type : {ZQYRA_ALG_UTILS_FEATURE_TYPE_SURF, ZQYRA_ALG_UTILS_FEATURE_TYPE_ORB}) {
-    measureDetector(handle, type, 640, 360);
     measureDetector(handle, type, 1920, 1080);
+    measureDetector(handle, type, 3840, 2160);
   }
   return ZQYRA_ALG_Utils_Destroy(handle);
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cmath>
-#include <cstring>
 
 #if defined(__ARM_NEON)
 #include <arm_neon.h>
@@ -13,27 +12,26 @@ namespace yra::float4 {
 
 using Float4 = float __attribute__((vector_size(16)));
 
-inline Float4 load(const float *values) {
-  Float4 lanes;
-  memcpy(&lanes, values, sizeof lanes);
-  return lanes;
-}
-
-inline void store(float *values, Float4 lanes) {
-  memcpy(values, &lanes, sizeof lanes);
-}
-
-inline Float4 broadcast(float value) {
+inline Float4 splat(float value) {
   return Float4{value, value, value, value};
 }
 
-// a * b + sum, rounded once.
-inline Float4 fma(Float4 a, Float4 b, Float4 sum) {
+// At any address. Of a memcpy, GCC may make a move through the general registers.
+typedef float LooseFloat4 __attribute__((vector_size(16), aligned(1), may_alias));
+inline Float4 loadFloat4(const float *from) {
+  return *reinterpret_cast<const LooseFloat4 *>(from);
+}
+inline void storeFloat4(float *to, Float4 value) {
+  *reinterpret_cast<LooseFloat4 *>(to) = value;
+}
+
+// a * b + c, rounded once.
+inline Float4 fma4(Float4 a, Float4 b, Float4 c) {
 #if defined(__ARM_NEON)
-  return vfmaq_f32(sum, a, b);
+  return vfmaq_f32(c, a, b);
 #else
-  return Float4{std::fma(a[0], b[0], sum[0]), std::fma(a[1], b[1], sum[1]), std::fma(a[2], b[2], sum[2]),
-                std::fma(a[3], b[3], sum[3])};
+  return Float4{std::fma(a[0], b[0], c[0]), std::fma(a[1], b[1], c[1]), std::fma(a[2], b[2], c[2]),
+                std::fma(a[3], b[3], c[3])};
 #endif
 }
 
@@ -43,7 +41,7 @@ Float4 fmaByLane(Float4 a, Float4 b, Float4 sum) {
 #if defined(__ARM_NEON)
   return vfmaq_laneq_f32(sum, a, b, kLane);
 #else
-  return fma(a, broadcast(b[kLane]), sum);
+  return fma4(a, splat(b[kLane]), sum);
 #endif
 }
 

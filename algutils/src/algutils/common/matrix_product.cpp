@@ -3,7 +3,7 @@
 #include "algutils/src/algutils/common/float4.h"
 
 int64_t yra::product::multiplyOneRow(const Operands &operands, const Param &param) {
-  using float4::Float4;
+  using namespace yra::float4;
   constexpr int kVectors = 8, kCols = 4 * kVectors;
   const auto &[a, b, c] = operands;
   if (b.lineStep != sizeof(float)) return 0;
@@ -12,13 +12,13 @@ int64_t yra::product::multiplyOneRow(const Operands &operands, const Param &para
     Float4 sums[kVectors] = {};
     const uint8_t *factor = a.data, *row = b.data + n * sizeof(float);
     for (int64_t k = 0; k < a.depth; ++k, factor += a.depthStep, row += b.depthStep) {
-      const Float4 weight = float4::broadcast(load<float>(factor));
+      const Float4 weight = splat(load<float>(factor));
 #pragma GCC unroll 8
-      for (int v = 0; v < kVectors; ++v) sums[v] = float4::fma(load<Float4>(row + v * sizeof(Float4)), weight, sums[v]);
+      for (int v = 0; v < kVectors; ++v) sums[v] = fma4(load<Float4>(row + v * sizeof(Float4)), weight, sums[v]);
     }
     float values[kCols];
 #pragma GCC unroll 8
-    for (int v = 0; v < kVectors; ++v) float4::store(values + 4 * v, sums[v]);
+    for (int v = 0; v < kVectors; ++v) storeFloat4(values + 4 * v, sums[v]);
     for (int j = 0; j < kCols; j += kTileCols)
       storeWeighted<float>(values + j, kTileCols, c.data + (n + j) * c.steps[1], c.steps[1], param.alpha, param.beta);
   }

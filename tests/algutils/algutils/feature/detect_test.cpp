@@ -1,5 +1,6 @@
 // SURF, ORB and FAST: what they are for, the contract of their results, and input that makes no sense.
 #include "algutils/src/algutils/acc_unit/c/features/Fast_c.h"
+#include "algutils/src/algutils/acc_unit/c/features/OrbPyramid_c.h"
 #include "tests/algutils/algutils/feature_scene.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
@@ -140,6 +141,44 @@ TEST_F(DetectTest, OrbSharesItsBudgetAmongTheLevels) {
   EXPECT_EQ(perLevel, (Ints{109, 90, 75, 63, 52, 44, 36, 31}));
 }
 
+TEST_F(DetectTest, OrbSmoothsALevelWithAGaussianThatMirrorsAtTheEdges) {
+  Picture noise({63, 70}, KEPO_MATRIX_8U);
+  for (uint8_t &pixel : noise.values) pixel = random();
+  yra::features::OrbParam param{};
+  param.scaleFactor = 1.2f;
+  yra::features::OrbPyramid pyramid(yra::features::readPlane(noise), param, 8);
+  ASSERT_TRUE(pyramid.build(unit));
+  ASSERT_EQ(pyramid.size(), 1);
+  pyramid.smooth(0);
+  const auto mirror = [](int at, int last) { return last - std::abs(last - std::abs(at)); };
+  for (int i = 0; i < 63 * 70; ++i) {
+    double sum = 0, weights = 0;
+    for (int tap = 0; tap < 49; ++tap) {
+      const int dx = tap % 7 - 3, dy = tap / 7 - 3;
+      const double weight = std::exp(-(dx * dx + dy * dy) / 8.0);
+      sum += weight * noise[mirror(i / 70 + dy, 62) * 70 + mirror(i % 70 + dx, 69)];
+      weights += weight;
+    }
+    ASSERT_NEAR(pyramid[0].image.row(i / 70)[i % 70], sum / weights, 0.501) << i;
+  }
+}
+
+// Around a dot of 200, the Sobel gradients are 200, 400, 200 on either side: both sums of squares are 480,000, and the
+// mixed one is 0. The FAST score is one below the contrast.
+TEST_F(DetectTest, OrbScoresADot) {
+  Picture dot({70, 70}, KEPO_MATRIX_8U);
+  dot[33 * 70 + 36] = 200;
+  for (const int scoreType : {0, 1}) {
+    Detection found(Detection::orb(), 5);
+    found.param.orb.scoreType = scoreType;
+    ASSERT_EQ(found.run(handle, dot), 0);
+    ASSERT_EQ(found.count(), 1);
+    const FoundPoint &point = found.points[0];
+    EXPECT_EQ((Floats{point.x, point.y, point.classId}), (Floats{36, 33, -1}));
+    EXPECT_FLOAT_EQ(point.response, scoreType == 0 ? 48e4 * 48e4 * (1 - 0.04 * 4) / std::pow(4 * 7 * 255, 4) : 199);
+  }
+}
+
 // On a ramp to the right, a test is whether its first point lies to the left: 8 < 9, 4 < 7, -11 < -8, 7 < 12, 2 < 2,
 // 1 < 1, -2 < -2, -13 < -11. Turned by 90 degrees, it is whether that point lies lower.
 TEST_F(DetectTest, OrbComparesThePixelsOfItsPattern) {
@@ -264,6 +303,21 @@ TEST_F(FastTest, ADotIsACornerOfEveryCircleUnlessItsNeighbourTies) {
   picture[3 * 12 + 4] = 150;
   EXPECT_TRUE(corners(picture, 20, true).empty());
   EXPECT_EQ(corners(picture, 20, false).size(), 2u);
+}
+
+// A narrow picture is measured pixel by pixel, a wide one in vectors.
+TEST_F(FastTest, AStripHasTheCornersOfTheWholePicture) {
+  Picture wide({60, 45}, KEPO_MATRIX_8U), strip({60, 20}, KEPO_MATRIX_8U);
+  for (uint8_t &pixel : wide.values) pixel = random();
+  for (int i = 0; i < 60 * 20; ++i) strip[i] = wide[i / 20 * 45 + 25 + i % 20];
+  for (const int type : {0, 1, 2}) {
+    std::vector<Ints> expected;
+    for (const Ints &corner : corners(wide, 15, false, type)) {
+      if (corner[0] >= 25 + 3) expected.push_back({corner[0] - 25, corner[1], 0});
+    }
+    EXPECT_GT(expected.size(), 20u);
+    EXPECT_EQ(corners(strip, 15, false, type), expected);
+  }
 }
 
 TEST_F(FastTest, NineInARowMakeACornerAndItsScoreIsTheLastThresholdThatFindsIt) {

@@ -14,13 +14,23 @@ bool isPlainCopy(int64_t count, int64_t dstStep, float alpha, float beta) {
   return alpha == 1 && beta == 0 && count == kTileCols && dstStep == sizeof(Sum);
 }
 
+// The six factors of a step are lanes of two registers, since six of their own would not be left. This is the row whose
+// factor stands first in the register of a row.
+constexpr int firstOfRegister(int row) {
+  return row < 4 ? 0 : kTileRows - 4;
+}
+
 struct FloatTile {
   using Packed = float;
   using Sum = float;
 
   template <int kRows>
   static void multiply(const float *a, const float *b, int64_t depth, float (&tile)[kTileRows][kTileCols]) {
-    multiplyTile<kRows>(a, 1, kTileRows, b, depth, &tile[0][0], kTileCols);
+    const auto factor = [a](int64_t k, int i) {
+      const int first = firstOfRegister(i);
+      return yra::float4::loadFloat4(a + k * kTileRows + first)[i - first];
+    };
+    multiplyTile<kRows>(factor, b, depth, &tile[0][0], kTileCols);
   }
   static void store(const float *sums, int64_t count, uint8_t *dst, int64_t dstStep, float alpha, float beta) {
     if (!isPlainCopy<float>(count, dstStep, alpha, beta))
@@ -31,18 +41,31 @@ struct FloatTile {
 
 using Sums4 = uint32_t __attribute__((vector_size(16)));
 
-// Adds factor * values[j] to eight sums, which wrap.
-inline void addProducts(const int16_t *values, int16_t factor, Sums4 &low, Sums4 &high) {
+using Shorts4 = int16_t __attribute__((vector_size(8)));
+
+// Adds factors[kLane] * values[j] to eight sums, which wrap.
+template <int kLane>
+void addProducts(const int16_t *values, Shorts4 factors, Sums4 &low, Sums4 &high) {
 #if defined(__ARM_NEON)
-  const int16x8_t lanes = vld1q_s16(values), factors = vdupq_n_s16(factor);
-  low = vreinterpretq_u32_s32(vmlal_s16(vreinterpretq_s32_u32(low), vget_low_s16(lanes), vget_low_s16(factors)));
-  high = vreinterpretq_u32_s32(vmlal_high_s16(vreinterpretq_s32_u32(high), lanes, factors));
+  const int16x8_t lanes = vld1q_s16(values);
+  low = vreinterpretq_u32_s32(vmlal_lane_s16(vreinterpretq_s32_u32(low), vget_low_s16(lanes), factors, kLane));
+  high = vreinterpretq_u32_s32(vmlal_high_lane_s16(vreinterpretq_s32_u32(high), lanes, factors, kLane));
 #else
   for (int j = 0; j < 4; ++j) {
-    low[j] += values[j] * factor;
-    high[j] += values[4 + j] * factor;
+    low[j] += values[j] * factors[kLane];
+    high[j] += values[4 + j] * factors[kLane];
   }
 #endif
+}
+
+// One step of k for the rows of a tile from kRow on.
+template <int kRows, int kRow = 0>
+[[gnu::always_inline]] inline void addStep(const int16_t *a, const int16_t *b, Sums4 (&sums)[kRows][kTileCols / 4]) {
+  constexpr int kFirst = firstOfRegister(kRow);
+  const auto factors = yra::load<Shorts4>(reinterpret_cast<const uint8_t *>(a + kFirst));
+  addProducts<kRow - kFirst>(b, factors, sums[kRow][0], sums[kRow][1]);
+  addProducts<kRow - kFirst>(b + 8, factors, sums[kRow][2], sums[kRow][3]);
+  if constexpr (kRow + 1 < kRows) addStep<kRows, kRow + 1>(a, b, sums);
 }
 
 struct IntegerTile {
@@ -52,13 +75,8 @@ struct IntegerTile {
   template <int kRows>
   static void multiply(const int16_t *a, const int16_t *b, int64_t depth, int32_t (&tile)[kTileRows][kTileCols]) {
     Sums4 sums[kRows][kTileCols / 4] = {};
-    for (const int16_t *const end = b + depth * kTileCols; b != end; a += kTileRows, b += kTileCols) {
-#pragma GCC unroll 6
-      for (int i = 0; i < kRows; ++i) {
-        addProducts(b, a[i], sums[i][0], sums[i][1]);
-        addProducts(b + 8, a[i], sums[i][2], sums[i][3]);
-      }
-    }
+    for (const int16_t *const end = b + depth * kTileCols; b != end; a += kTileRows, b += kTileCols)
+      addStep(a, b, sums);
 #pragma GCC unroll 24
     for (int v = 0; v < kRows * 4; ++v) memcpy(tile[v / 4] + v % 4 * 4, &sums[v / 4][v % 4], sizeof(Sums4));
   }

@@ -12,8 +12,7 @@
 namespace {
 
 using namespace yra::matching;
-namespace float4 = yra::float4;
-using float4::Float4;
+using namespace yra::float4;
 
 // A measure tells how four elements of a query and of four base rows are added to four sums, how a single element is
 // added to one, and which score a sum gives.
@@ -27,10 +26,10 @@ struct FloatMeasure : Terms {
   Float4 addFour(Float4 sums, const float *query, const float *const *rows, int at) const {
     Float4 terms[4];
     for (int r = 0; r < 4; ++r) {
-      const auto [a, b] = Terms::factors(float4::load(query + at), float4::load(rows[r] + at));
+      const auto [a, b] = Terms::factors(loadFloat4(query + at), loadFloat4(rows[r] + at));
       terms[r] = a * b;
     }
-    float4::transpose(terms);
+    transpose(terms);
     return sums + terms[0] + terms[1] + terms[2] + terms[3];
   }
   float addOne(float sum, float query, float base) const {
@@ -64,9 +63,9 @@ struct FixedPointCosine {
   Float4 addFour(Float4 sums, const int16_t *query, const int16_t *const *rows, int at) const {
     Float4 base[4];
     for (int r = 0; r < 4; ++r) base[r] = widen(rows[r] + at) * baseScale;
-    float4::transpose(base);
+    transpose(base);
     const Float4 factors = widen(query + at) * queryScale;
-    for (int k = 0; k < 4; ++k) sums = float4::fma(base[k], float4::broadcast(factors[k]), sums);
+    for (int k = 0; k < 4; ++k) sums = fma4(base[k], splat(factors[k]), sums);
     return sums;
   }
   float addOne(float sum, int16_t query, int16_t base) const {
@@ -100,8 +99,8 @@ void scoreBlock(const Measure &measure, const T *query, const T *const *rows, co
     high = measure.addFour(high, query, rows + 4, at);
   }
   float sums[kBlockRows];
-  float4::store(sums, low);
-  float4::store(sums + 4, high);
+  storeFloat4(sums, low);
+  storeFloat4(sums + 4, high);
   for (int r = 0; r < count; ++r) {
     for (int at = whole; at < length; ++at) sums[r] = measure.addOne(sums[r], query[at], rows[r][at]);
     scores[r] = Measure::score(sums[r]);

@@ -42,18 +42,22 @@ float waveletSide(float size) {
 
 // Sums of gradients in 72 sectors, which are 5 degrees apart and reach less than 30 degrees to either side.
 class Sectors {
+  using Vector = float __attribute__((vector_size(8)));
+
  public:
   void add(float x, float y) {
+    // A full turn is added, so that the divisions round down.
     const int angle = roundTo<int32_t>(atan2deg(y, x)) + 360;
-    for (int i = (angle - kReach) / kStep + 1; i * kStep < angle + kReach; ++i) {
-      sums_[i % kCount][0] += x;
-      sums_[i % kCount][1] += y;
-    }
+    const int first = (angle - kReach) / kStep + 1, count = (angle + kReach - 1) / kStep + 1 - first;
+    const int begin = first % kCount, beyond = std::max(begin + count - kCount, 0);
+    for (int i = begin; i < begin + count - beyond; ++i) sums_[i] += Vector{x, y};
+    for (int i = 0; i < beyond; ++i) sums_[i] += Vector{x, y};
   }
   // That of the longest sum, with y pointing up.
   float dominantDirection() const {
     float best = 0, bestX = 0, bestY = 0;
-    for (const auto &[x, y] : sums_) {
+    for (const Vector sum : sums_) {
+      const float x = sum[0], y = sum[1];
       const float length = y * y + x * x;
       if (length > best) std::tie(best, bestX, bestY) = std::tuple(length, x, y);
     }
@@ -62,7 +66,7 @@ class Sectors {
 
  private:
   static constexpr int kStep = 5, kReach = 30, kCount = 360 / kStep;
-  float sums_[kCount][2] = {};
+  Vector sums_[kCount] = {};
 };
 
 int clampIndex(int64_t index, int count) {

@@ -6,7 +6,7 @@
 namespace yra::matching {
 namespace {
 
-using float4::Float4;
+using namespace yra::float4;
 using product::kTileCols;
 
 // In place.
@@ -35,10 +35,10 @@ void scoreBlockInPlace(const Pairing &pairing, int first) {
   const auto add = [&](auto load) __attribute__((always_inline)) {
 #pragma GCC unroll 16
     for (int i = 0; i < kQueries * kBases; ++i)
-      sums[i] = float4::fma(load(queries[i / kBases]), load(bases[i % kBases]), sums[i]);
+      sums[i] = fma4(load(queries[i / kBases]), load(bases[i % kBases]), sums[i]);
   };
   const int64_t whole = pairing.length & ~3;
-  for (int64_t at = 0; at < whole; at += 4) add([at](const float *row) { return float4::load(row + at); });
+  for (int64_t at = 0; at < whole; at += 4) add([at](const float *row) { return loadFloat4(row + at); });
   if (const int rest = pairing.length % 4) add([=](const float *row) { return loadRest(row + whole, rest); });
 #pragma GCC unroll 16
   for (int i = 0; i < kQueries * kBases; ++i)
@@ -72,9 +72,9 @@ template <int kLane, int kVectors>
                                               Float4 (&sums)[kVectors][kGroup]) {
 #pragma GCC unroll 2
   for (int v = 0; v < kVectors; ++v) {
-    const Float4 queries = float4::load(packed + 4 * (kLane * kVectors + v));
+    const Float4 queries = loadFloat4(packed + 4 * (kLane * kVectors + v));
 #pragma GCC unroll 8
-    for (int b = 0; b < kGroup; ++b) sums[v][b] = float4::fmaByLane<kLane>(queries, bases[b], sums[v][b]);
+    for (int b = 0; b < kGroup; ++b) sums[v][b] = fmaByLane<kLane>(queries, bases[b], sums[v][b]);
   }
 }
 
@@ -87,7 +87,7 @@ void scorePackedBlock(const Pairing &group, const float *packed, int first) {
   for (int64_t at = 0; at < group.length; at += 4, packed += 16 * kVectors) {
     Float4 bases[kGroup];
 #pragma GCC unroll 8
-    for (int b = 0; b < kGroup; ++b) bases[b] = float4::load(rows[b] + at);
+    for (int b = 0; b < kGroup; ++b) bases[b] = loadFloat4(rows[b] + at);
     addElement<0>(packed, bases, sums);
     addElement<1>(packed, bases, sums);
     addElement<2>(packed, bases, sums);
@@ -97,11 +97,11 @@ void scorePackedBlock(const Pairing &group, const float *packed, int first) {
   for (int square = 0; square < 2 * kVectors; ++square) {
     const int v = square / 2, b = square % 2 * 4;
     Float4 dots[4] = {sums[v][b], sums[v][b + 1], sums[v][b + 2], sums[v][b + 3]};
-    float4::transpose(dots);
+    transpose(dots);
 #pragma GCC unroll 4
     for (int lane = 0; lane < 4; ++lane) {
       const int q = 4 * v + lane;
-      if (q < group.query.count) float4::store(group.scoresOf(q) + first + b, cosineScore(dots[lane]));
+      if (q < group.query.count) storeFloat4(group.scoresOf(q) + first + b, cosineScore(dots[lane]));
     }
   }
 }
@@ -149,9 +149,9 @@ void arm_gemm_hybrid_fp32_kernel_call(const float *A, int64_t lda, const float *
   constexpr int kRows = 4;
   for (int n = 0; n < N; n += kTileCols) {
     int m = 0;
-    for (; m + kRows <= M; m += kRows)
-      product::multiplyTile<kRows>(A + m * lda, lda, 1, B + n * K, K, C + m * ldc + n, ldc);
-    for (; m < M; ++m) product::multiplyTile<1>(A + m * lda, lda, 1, B + n * K, K, C + m * ldc + n, ldc);
+    const auto factor = [&](int64_t k, int i) { return A[(m + i) * lda + k]; };
+    for (; m + kRows <= M; m += kRows) product::multiplyTile<kRows>(factor, B + n * K, K, C + m * ldc + n, ldc);
+    for (; m < M; ++m) product::multiplyTile<1>(factor, B + n * K, K, C + m * ldc + n, ldc);
   }
 }
 
@@ -163,9 +163,9 @@ void storeTurned(const float *products, const Pairing &slice) {
     int64_t b = 0;
     for (; b + 4 <= bases; b += 4) {
       Float4 dots[4];
-      for (int i = 0; i < 4; ++i) dots[i] = float4::load(products + (b + i) * queries + q);
-      float4::transpose(dots);
-      for (int i = 0; i < 4; ++i) float4::store(scores[i] + b, cosineScore(dots[i]));
+      for (int i = 0; i < 4; ++i) dots[i] = loadFloat4(products + (b + i) * queries + q);
+      transpose(dots);
+      for (int i = 0; i < 4; ++i) storeFloat4(scores[i] + b, cosineScore(dots[i]));
     }
     for (; b < bases; ++b) {
       for (int i = 0; i < 4; ++i) scores[i][b] = cosineScore(products[b * queries + q + i]);

@@ -6,7 +6,7 @@
 namespace algutils {
 namespace {
 
-using yra::float4::Float4;
+using namespace yra::float4;
 
 constexpr int kBits = 12, kOne = 1 << kBits;
 constexpr int kGroup = 8, kBand = 16;
@@ -133,12 +133,10 @@ void sumDown(const Mat &window, const Span &rows, uint16_t unit, uint32_t *__res
 void SURFInvoker_ARM::sampleOrientedPatch(uint8_t *window, int side, const KeyPoint &keypoint, float sin_dir,
                                           float cos_dir) const {
   if (!Sampler::covers(job_.image)) return SURFInvoker::sampleOrientedPatch(window, side, keypoint, sin_dir, cos_dir);
-  using namespace yra::float4;
   const Sampler sampler(job_.image);
   const Corner corner = cornerOf(side, keypoint, sin_dir, cos_dir);
   constexpr Float4 kColumns = {0, 1, 2, 3};
-  Places band{fma(kColumns, broadcast(cos_dir), broadcast(corner.x)),
-              fma(kColumns, broadcast(-sin_dir), broadcast(corner.y))};
+  Places band{fma4(kColumns, splat(cos_dir), splat(corner.x)), fma4(kColumns, splat(-sin_dir), splat(corner.y))};
   for (int top = 0; top < side; top += kBand, band = band.moved(kBand * sin_dir, kBand * cos_dir)) {
     const int rows = std::min(kBand, side - top);
     Places group = band;

@@ -19,7 +19,6 @@ constexpr Offset kCircle12[] = {{0, 2},  {1, 2},   {2, 1},   {2, 0},  {2, -1}, {
 constexpr Offset kCircle8[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
 
 constexpr int kMargin = 3;
-enum : uint8_t { kDarker = 1, kBrighter = 2 };
 
 // In bytes from the centre. A smaller circle goes on around.
 using CircleOffsets = std::array<int64_t, 16>;
@@ -31,45 +30,92 @@ CircleOffsets makeCircleOffsets(const Offset (&circle)[kPixels], int64_t step) {
   return offsets;
 }
 
-// The quick test, which most pixels fail: a run needs one of each two offsets that are 8 apart.
-void markCandidates(const uint8_t *row, int count, const CircleOffsets offsets, uint8_t threshold,
-                    uint8_t *__restrict kinds) {
-  for (int64_t x = 0; x < count; ++x) {
-    uint8_t darker = 0, brighter = 255;
-    for (int k = 0; k < 8; ++k) {
-      const uint8_t a = row[x + offsets[k]], b = row[x + offsets[k + 8]];
-      darker = std::max(darker, std::min(a, b));
-      brighter = std::min(brighter, std::max(a, b));
-    }
-    const uint8_t centre = row[x];
-    const uint8_t below = centre - std::min(centre, darker), above = brighter - std::min(centre, brighter);
-    kinds[x] = (below > threshold ? kDarker : 0) | (above > threshold ? kBrighter : 0);
+// What follows is written for one pixel, as a byte, and for 16 neighbours, as the lanes of a vector.
+using Bytes16 = uint8_t __attribute__((vector_size(16)));
+
+template <class T>
+T lesser(T a, T b) {
+  return a < b ? a : b;
+}
+template <class T>
+T greater(T a, T b) {
+  return a > b ? a : b;
+}
+// a - b, or 0.
+template <class T>
+T excess(T a, T b) {
+  return a - lesser(a, b);
+}
+bool any(uint8_t value) {
+  return value != 0;
+}
+bool any(Bytes16 values) {
+  const auto halves = bitCast<std::array<uint64_t, 2>>(values);
+  return (halves[0] | halves[1]) != 0;
+}
+
+// Over all runs of more than half the circle, the best of each run's worst pixel. Two runs that follow each other share
+// all but their ends.
+template <int kPixels, class T, class Worse, class Better>
+[[gnu::always_inline]] inline T bestRun(const T (&circle)[16], const Worse &worse, const Better &better) {
+  const auto at = [&](int k) { return circle[k % kPixels]; };
+  T best{};
+#pragma GCC unroll 8
+  for (int k = 0; k < kPixels; k += 2) {
+    T shared = worse(at(k + 1), at(k + 2));
+    for (int i = 3; i < kPixels / 2; i += 2) shared = worse(shared, worse(at(k + i), at(k + i + 1)));
+    const T run = worse(shared, better(at(k), at(k + kPixels / 2 + 1)));
+    best = k == 0 ? run : better(best, run);
+  }
+  return best;
+}
+
+// By how much the best run of a corner is darker or brighter than its centre, which is its score plus 1. 0 for a pixel
+// that is no corner.
+template <int kPixels, class T>
+[[gnu::flatten]] T contrastAt(const uint8_t *pixel, const CircleOffsets &offsets, uint8_t threshold) {
+  const T centre = load<T>(pixel), none{};
+  T circle[16];
+#pragma GCC unroll 16
+  for (int k = 0; k < 16; ++k) circle[k] = load<T>(pixel + offsets[k]);
+  // The quick test, which most pixels fail: a run needs one of each two offsets that are 8 apart.
+  T dark = none, bright = ~none;
+#pragma GCC unroll 8
+  for (int k = 0; k < 8; ++k) {
+    dark = greater(dark, lesser(circle[k], circle[k + 8]));
+    bright = lesser(bright, greater(circle[k], circle[k + 8]));
+  }
+  const T limit = none + threshold;
+  const T mayBeDarker = excess(excess(centre, dark), limit), mayBeBrighter = excess(excess(bright, centre), limit);
+  if (!any(T(mayBeDarker | mayBeBrighter))) return none;
+
+  const T darker = excess(centre, bestRun<kPixels>(circle, greater<T>, lesser<T>));
+  const T brighter = excess(bestRun<kPixels>(circle, lesser<T>, greater<T>), centre);
+  const T passes = lesser(mayBeDarker, excess(darker, limit)) | lesser(mayBeBrighter, excess(brighter, limit));
+  return passes != 0 ? greater(darker, brighter) : none;
+}
+
+template <int kPixels>
+void measureRow(const uint8_t *row, int cols, const CircleOffsets offsets, uint8_t threshold, uint8_t *contrasts) {
+  constexpr int kLanes = sizeof(Bytes16);
+  const int end = cols - kMargin;
+  if (end - kMargin < kLanes) {
+    for (int x = kMargin; x < end; ++x) contrasts[x] = contrastAt<kPixels, uint8_t>(row + x, offsets, threshold);
+    return;
+  }
+  for (int next = kMargin; next < end; next += kLanes) {
+    const int x = std::min(next, end - kLanes);
+    store(contrasts + x, contrastAt<kPixels, Bytes16>(row + x, offsets, threshold));
   }
 }
 
-// By how much the best run is darker than the centre in all its pixels, and by how much brighter.
-struct Contrast {
-  int darker, brighter;
-};
-
-template <int kPixels>
-Contrast contrastOfRuns(const uint8_t *centre, const CircleOffsets &offsets) {
-  constexpr int kRun = kPixels / 2 + 1;
-  uint8_t circle[2 * kPixels];
-  for (int k = 0; k < kPixels; ++k) circle[k] = centre[offsets[k]];
-  memcpy(circle + kPixels, circle, kPixels);
-  uint8_t darkest = 255, brightest = 0;
-#pragma GCC unroll 1  // so that the runs become the lanes of a vector
-  for (int start = 0; start < kPixels; ++start) {
-    uint8_t low = 255, high = 0;
-    for (int k = 0; k < kRun; ++k) {
-      low = std::min(low, circle[start + k]);
-      high = std::max(high, circle[start + k]);
-    }
-    darkest = std::min(darkest, high);
-    brightest = std::max(brightest, low);
+// The contrasts above those of their eight neighbours stay, unless they stand for a score of 0.
+void keepPeaks(const uint8_t *above, const uint8_t *row, const uint8_t *below, int cols, uint8_t *__restrict peaks) {
+  for (int x = kMargin; x < cols - kMargin; ++x) {
+    uint8_t around = greater<uint8_t>(1, greater(row[x - 1], row[x + 1]));
+    for (int i = -1; i <= 1; ++i) around = greater(around, greater(above[x + i], below[x + i]));
+    peaks[x] = row[x] > around ? row[x] : 0;
   }
-  return {*centre - darkest, brightest - *centre};
 }
 
 // visit(x) for the bytes other than 0, which are few.
@@ -88,43 +134,26 @@ void forEachSet(const uint8_t *bytes, int begin, int end, const Visit &visit) {
   }
 }
 
-KeyPoint cornerAt(int x, int y, int score) {
-  return {static_cast<float>(x), static_cast<float>(y), 7, -1, static_cast<float>(score), 0, -1};
-}
-
-void keepPeaks(const uint8_t *above, const uint8_t *scores, const uint8_t *below, int cols, int y,
-               KeyPointList &keypoints) {
-  forEachSet(scores, kMargin, cols - kMargin, [&](int x) {
-    const uint8_t around = std::max(
-        {above[x - 1], above[x], above[x + 1], scores[x - 1], scores[x + 1], below[x - 1], below[x], below[x + 1]});
-    if (scores[x] > around) keypoints.push_back(cornerAt(x, y, scores[x]));
-  });
-}
-
-// The scores of three rows are kept in turn; a row is judged when the one below it is known.
+// The contrasts of three rows are kept in turn; a row is judged when the one below it is known.
 template <int kPixels>
 void detect(const Offset (&circle)[kPixels], const Mat &image, KeyPointList &keypoints, const FastOptions &options) {
   const int cols = image.cols, endRow = image.rows - kMargin;
-  if (cols <= 2 * kMargin) return;
   const uint8_t threshold = saturate<uint8_t>(options.threshold);
   const CircleOffsets offsets = makeCircleOffsets(circle, image.step);
-  const auto scoresOf = [&](int y) { return options.work + int64_t{y % 3} * cols; };
-  uint8_t *const kinds = options.work + int64_t{3} * cols;
+  const auto contrastsOf = [&](int y) { return options.work + int64_t{y % 3} * cols; };
+  uint8_t *const peaks = options.work + int64_t{3} * cols;
   memset(options.work, 0, fastWorkBytes(cols));
-  for (int y = kMargin; y <= endRow; ++y) {
-    uint8_t *const scores = scoresOf(y);
-    memset(scores, 0, cols);
-    if (y < endRow) {
-      const uint8_t *const row = image.row(y);
-      markCandidates(row + kMargin, cols - 2 * kMargin, offsets, threshold, kinds + kMargin);
-      forEachSet(kinds, kMargin, cols - kMargin, [&](int x) {
-        const auto [darker, brighter] = contrastOfRuns<kPixels>(row + x, offsets);
-        if (!((kinds[x] & kDarker) && darker > threshold) && !((kinds[x] & kBrighter) && brighter > threshold)) return;
-        scores[x] = std::max(darker, brighter) - 1;
-        if (!options.nonmax) keypoints.push_back(cornerAt(x, y, 0));
-      });
+  for (int y = kMargin - 1; y < endRow; ++y) {
+    if (y + 1 < endRow) {
+      measureRow<kPixels>(image.row(y + 1), cols, offsets, threshold, contrastsOf(y + 1));
+    } else {
+      memset(contrastsOf(y + 1), 0, cols);
     }
-    if (options.nonmax) keepPeaks(scoresOf(y - 2), scoresOf(y - 1), scores, cols, y - 1, keypoints);
+    if (options.nonmax) keepPeaks(contrastsOf(y - 1), contrastsOf(y), contrastsOf(y + 1), cols, peaks);
+    forEachSet(options.nonmax ? peaks : contrastsOf(y), kMargin, cols - kMargin, [&](int x) {
+      const float score = options.nonmax ? peaks[x] - 1 : 0;
+      keypoints.push_back({static_cast<float>(x), static_cast<float>(y), 7, -1, score, 0, -1});
+    });
   }
 }
 

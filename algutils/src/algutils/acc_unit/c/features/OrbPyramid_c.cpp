@@ -16,9 +16,6 @@ constexpr int kFrame = kOrbEdge + 1;
 constexpr int64_t kMaxBytes = int64_t{1} << 30;
 
 constexpr int kRadius = 3, kTaps = 2 * kRadius + 1;
-// So many pixels are smoothed at a time, for their sums do not wait for each other. The frame takes the overhang.
-constexpr int kBlock = 32;
-static_assert(kBlock <= kFrame);
 
 using Weights = std::array<float, kTaps * kTaps>;
 
@@ -33,22 +30,12 @@ Weights gaussianWeights() {
   return weights;
 }
 
-// The rows begin kRadius pixels to the left of the result.
-void smoothRow(const float *const *rows, const Weights &weights, int cols, uint8_t *result) {
-  for (int x = 0; x < cols; x += kBlock) {
-    float sums[kBlock] = {};
-    for (int r = 0; r < kTaps; ++r) {
-      const float *const pixels = rows[r] + x;
-#pragma GCC unroll 1  // else GCC keeps the sums in memory
-      for (int c = 0; c < kTaps; ++c) {
-        const float weight = weights[r * kTaps + c];
-#pragma GCC unroll 8
-        for (int i = 0; i < kBlock; ++i) sums[i] = std::fma(pixels[c + i], weight, sums[i]);
-      }
-    }
-    uint8_t block[kBlock];
-    for (int i = 0; i < kBlock; ++i) block[i] = roundTo<uint8_t>(sums[i]);
-    memcpy(result + x, block, std::min(kBlock, cols - x));
+// Adds one row of the window to the sums of a row of pixels. The row begins kRadius pixels to their left.
+void addTaps(const float *row, const float *weights, int cols, float *__restrict sums) {
+  for (int x = 0; x < cols; ++x) {
+    float sum = sums[x];
+    for (int c = 0; c < kTaps; ++c) sum = std::fma(row[x + c], weights[c], sum);
+    sums[x] = sum;
   }
 }
 
@@ -101,7 +88,7 @@ OrbPyramid::OrbPyramid(const Mat &source, const OrbParam &param, int64_t levels)
 bool OrbPyramid::build(AlgUtilsACCUnit &unit) {
   uint8_t *buffer;
   if (!fits_ || !takeScratch(unit, span(buffer, width_ * height_), span(levels_, size_),
-                             span(fastWork_, fastWorkBytes(width_)), span(smoothingRows_, kTaps * width_))) {
+                             span(fastWork_, fastWorkBytes(width_)), span(smoothingRows_, (kTaps + 1) * width_))) {
     return false;
   }
   Mat previous = source_;
@@ -123,13 +110,13 @@ void OrbPyramid::smooth(int level) const {
   const Mat &image = levels_[level].image;
   const Weights weights = gaussianWeights();
   const auto kept = [&](int y) { return smoothingRows_ + (y + kRadius) % kTaps * width_; };
-  std::fill_n(smoothingRows_, kTaps * width_, 0.0f);
+  float *const sums = smoothingRows_ + kTaps * width_;
   for (int y = -kRadius; y < image.rows + kRadius; ++y) {
     std::copy_n(image.row(y) - kRadius, image.cols + 2 * kRadius, kept(y));
     if (y < kRadius) continue;
-    const float *rows[kTaps];
-    for (int r = 0; r < kTaps; ++r) rows[r] = kept(y - 2 * kRadius + r);
-    smoothRow(rows, weights, image.cols, image.row(y - kRadius));
+    std::fill_n(sums, image.cols, 0.0f);
+    for (int r = 0; r < kTaps; ++r) addTaps(kept(y - 2 * kRadius + r), &weights[r * kTaps], image.cols, sums);
+    std::transform(sums, sums + image.cols, image.row(y - kRadius), [](float sum) { return roundTo<uint8_t>(sum); });
   }
 }
 
