@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "algutils/include/colorspace.h"
+#include "algutils/src/algutils/common/scale_convert/ScaleConvert.h"
 #include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/entries/image_check.h"
 #include "algutils/src/algutils/entries/interpolate_check.h"
@@ -77,6 +78,28 @@ int ZQYRA_ALG_Utils_BilinearResize(void *handle, const kepo_image_t *src, uint32
     }
   }
   return algutils::run(handle, &AlgUtilsPlatform::BilinearResize, src, num, dst, src_roi, dst_roi);
+}
+
+int ZQYRA_ALG_Utils_ResizeWithCS(void *handle, kepo_image_t *dst, const kepo_image_t *src, uint32_t num,
+                                 const char *scale_mode, const char *csc_mode) {
+  ALG_CHECK(handle != NULL);
+  ALG_CHECK(src != NULL);
+  ALG_CHECK(dst != NULL);
+  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK(algutils::CheckScaleMode(scale_mode) == 0);
+  ALG_CHECK(algutils::CheckCscMode(csc_mode) == 0);
+  for (uint32_t i = 0; i < num; ++i) {
+    ALG_CHECK(KEPO_Image_Is_Valid(src[i]));
+    ALG_CHECK(KEPO_Image_Is_Valid(dst[i]));
+    if (KEPO_Image_ColorSpace(src[i]) == KEPO_YRA_COLORSPACE_1P16) {
+      ALG_CHECK(KEPO_Image_Type(src[i]) == KEPO_MATRIX_16U);
+    } else {
+      ALG_CHECK(KEPO_Image_Type(src[i]) == KEPO_MATRIX_8U);
+    }
+    ALG_CHECK(KEPO_Image_Type(dst[i]) == KEPO_MATRIX_8U);
+  }
+  return algutils::run(handle, &AlgUtilsPlatform::ResizeWithCS, dst, src, num, scale_mode ? scale_mode : "default",
+                       csc_mode ? csc_mode : "default");
 }
 
 int ZQYRA_ALG_Utils_MatrixResize(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
