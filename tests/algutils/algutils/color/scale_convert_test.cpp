@@ -175,7 +175,7 @@ TEST_F(ScaleConvertImages, RegionToRegionByEveryWay) {
   };
   for (const auto &each : cases) {
     SCOPED_TRACE(&each - cases);
-    TestImage src(each.from, 16, 8, {32}), dst(KEPO_YRA_COLORSPACE_YUV420SP, 8, 8, {16, 32});
+    TestImage src(each.from, 16, 8, {96}), dst(KEPO_YRA_COLORSPACE_YUV420SP, 8, 8, {16, 32});
     src.fill(each.src).select(4, 2, each.srcWidth, 4);
     dst.select(2, 4, 4, 4);
     expectNoAllocationOnceWarm([&] { return ScaleConvert(src, dst, "bilinear", each.range); });

@@ -39,7 +39,9 @@ template <int kMode, int kCols, int kRows>
 #pragma GCC ivdep
   for (ptrdiff_t i = 0; i < count; ++i) {
     const int16_t sum = pixels::blockSum<kCols, kRows>(upper, lower, i);
-    if constexpr (kMode == SCALE_CONVERT_CSC_DEFAULT) {
+    if constexpr (kMode == SCALE_CONVERT_CSC_DEFAULT && kCols == 1 && kRows == 2) {
+      dst[i] = (upper[i] + lower[i] + 1) >> 1;  // in this form it is one instruction
+    } else if constexpr (kMode == SCALE_CONVERT_CSC_DEFAULT) {
       dst[i] = static_cast<uint16_t>(sum + n / 2) / n;
     } else {
       dst[i] =

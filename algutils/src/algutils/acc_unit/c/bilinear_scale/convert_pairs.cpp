@@ -90,12 +90,27 @@ struct Yuyv {
 
 // ---- Colours
 
-[[gnu::noinline]] void colourRow(const Channels yuv, Strip &__restrict rgb, ptrdiff_t pairs) {
+// The two pixels of a pair share a word of each channel, and are clamped afterwards, when they have 16 bits.
+[[gnu::noinline, gnu::flatten]] void colourRow(const Channels yuv, Strip &__restrict rgb, ptrdiff_t pairs) {
+  constexpr auto &kMatrix = yra::yuv2rgb_coef[yra::kBt601];
+  constexpr float kBlack = yra::lumaOffset(yra::kBt601);
+  alignas(64) uint8_t wide[3][2 * kStrip];
   for (ptrdiff_t i = 0; i < pairs; ++i) {
-    const uint16_t luma = yra::load<uint16_t>(yuv.row[0] + 2 * i);
-    const yra::Samples left = yra::yuv2rgb_pixel(yra::kBt601, luma & 255, yuv.row[1][i], yuv.row[2][i]);
-    const yra::Samples right = yra::yuv2rgb_pixel(yra::kBt601, luma >> 8, yuv.row[1][i], yuv.row[2][i]);
-    for (int c = 0; c < 3; ++c) yra::store<uint16_t>(rgb.row[c] + 2 * i, left[c] | right[c] << 8);
+    const int luma = yra::load<uint16_t>(yuv.row[0] + 2 * i);
+    const float left = (luma & 255) - kBlack, right = (luma >> 8) - kBlack;
+    const float u = yuv.row[1][i] - yra::kChromaOffset, v = yuv.row[2][i] - yra::kChromaOffset;
+    const auto both = [&](auto channel) {
+      const uint32_t first = static_cast<int32_t>(channel(kMatrix, left, u, v));
+      const uint32_t second = static_cast<int32_t>(channel(kMatrix, right, u, v));
+      return (first & 0xFFFF) | second << 16;
+    };
+    yra::store(wide[0] + 4 * i, both(yra::redOf));
+    yra::store(wide[1] + 4 * i, both(yra::greenOf));
+    yra::store(wide[2] + 4 * i, both(yra::blueOf));
+  }
+  for (int c = 0; c < 3; ++c) {
+    for (ptrdiff_t i = 0; i < 2 * pairs; ++i)
+      rgb.row[c][i] = yra::saturate<uint8_t>(yra::load<int16_t>(wide[c] + 2 * i));
   }
 }
 
