@@ -146,20 +146,30 @@ int ZQYRA_ALG_Utils_NLP_Viterbi(void *handle, const kepo_matrix_t *src, const ke
 int ZQYRA_ALG_Utils_CRC32_u64(void *handle, const void *buf, uint64_t len, uint32_t *crc);
 int ZQYRA_ALG_Utils_CRC32(void *handle, const void *buf, uint32_t len, uint32_t *crc);
 
-// Elements and neighbourhoods of 2-D matrices.
+// Elements and neighbourhoods of 2-D matrices, whose rows may be padded but have no gaps between the columns. Of masks,
+// references, rectangles and records with a count there is one for all pairs or one for each. A destination may be its
+// source.
+// Saturating, on 8U to 32F and 8UC2. ABS converts to the destination's type; it and BITNOT need no src2.
 int ZQYRA_ALG_Utils_Arithmetic(void *handle, const kepo_matrix_t *src1, const kepo_matrix_t *src2, uint32_t num,
                                kepo_matrix_t *dst, zqyra_alg_utils_arithmetic_param_tag *ctrl);
+// 256 counts of 32S for each 8U picture, of the pixels whose mask is not 0.
 int ZQYRA_ALG_Utils_CalcHist(void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                              uint32_t maskNum, kepo_matrix_t *pHistOut, zqyra_alg_utils_calchist_info_tag *ctrl);
+// Up to 32 pairs of one type, 8U to 32F. All five values lie in 0 to 255 (8U), -127 to 127 (8S), 0 to 65535 (16U) or 0
+// to 32767.
 int ZQYRA_ALG_Utils_Thresh(void *handle, const kepo_matrix_t *src, kepo_matrix_t *dst, uint32_t num,
                            zqyra_alg_utils_thresh_param_tag *ctrl);
+// bias + x or bias - x of 8U; a pixel whose mask is 0 is copied. With a bit16_range, no mask and a whole scale: 16U
+// into 8U, 16S into 8S, or 16S into 8U, which takes the magnitude unless there is a bias.
 int ZQYRA_ALG_Utils_LinearMapping(void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                                   uint32_t maskNum, kepo_matrix_t *dst, zqyra_alg_utils_linear_mapping_param_tag *ctrl);
 int ZQYRA_ALG_Utils_LutMapping(void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                                uint32_t maskNum, kepo_matrix_t *dst, kepo_matrix_t lut);
+// Where the mask holds one of up to 8 labels, a pixel is replaced: by that of ref, or else by refValue.
 int ZQYRA_ALG_Utils_MaskHideOut(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t mask,
                                 kepo_matrix_t *dst, const kepo_matrix_t *ref, uint32_t refNum, const float *refValue,
                                 uint32_t refValueNum, kepo_matrix_t maskValue);
+// Fills a destination, or a rectangle of it, with the window of the source that begins at src_left and src_top.
 int ZQYRA_ALG_Utils_ClipRectangle(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                   zqyra_rect_tag *dst_rect, uint32_t num_rect,
                                   zqyra_alg_utils_clip_rectangle_param_tag *ctrl, uint32_t num_ctrl);
@@ -173,6 +183,7 @@ int ZQYRA_ALG_Utils_Dilate(void *handle, const kepo_matrix_t *src, int32_t num, 
                            zqyra_alg_utils_dilate_erode_param_tag *ctrl);
 int ZQYRA_ALG_Utils_Erode(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                           zqyra_alg_utils_dilate_erode_param_tag *ctrl);
+// The three derivatives go from 8U into 16S. A result that 16 bits cannot hold wraps around.
 int ZQYRA_ALG_Utils_Sobel(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, int32_t dx,
                           int32_t dy, zqyra_alg_utils_sobel_param_tag *ctrl);
 int ZQYRA_ALG_Utils_Laplacian(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
@@ -183,10 +194,15 @@ int ZQYRA_ALG_Utils_Canny(void *handle, const kepo_matrix_t *src, uint32_t num, 
                           zqyra_alg_utils_canny_param_tag *ctrl);
 int ZQYRA_ALG_Utils_CLAHE(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                           zqyra_alg_utils_CLAHE_param_tag *ctrl);
+// The Sobel gradient of 8U: its magnitude as 16U and, unless ang is null, its direction as 8U.
 int ZQYRA_ALG_Utils_MagAndAng(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *mag,
                               kepo_matrix_t *ang, zqyra_alg_utils_mag_and_ang_param_tag *ctrl);
+// Of 8U, into 32S, 32F or 64F of its size, or with a row and a column of zeros in front. sum or sqsum may be null;
+// tilted is ignored.
 int ZQYRA_ALG_Utils_Integral(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *sum,
                              kepo_matrix_t *sqsum, kepo_matrix_t *tilted);
+// Numbers the regions that are not 0, as many as stats has room for; their records become its active range. Regions
+// below min_area get the label 0, max_area has no effect, and the background is not written. Labels have no padding.
 int ZQYRA_ALG_Utils_CCL(void *handle, const kepo_matrix_t *src, uint32_t num, int32_t connectivity, int32_t min_area,
                         int32_t max_area, kepo_matrix_t *labels, kepo_buffer_t *stats);
 int ZQYRA_ALG_Utils_CCL2(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *labels,
@@ -282,6 +298,8 @@ int ZQYRA_ALG_Utils_BoundingRect(void *handle, kepo_matrix_t src, zqyra_rect_tag
 int ZQYRA_ALG_Utils_MinAreaRect(void *handle, kepo_matrix_t src, zqyra_alg_utils_rotated_rect_tag *rrect);
 int ZQYRA_ALG_Utils_FitEllipse(void *handle, kepo_matrix_t points_coord, kepo_matrix_t points_num, kepo_matrix_t result,
                                zqyra_alg_utils_fitellipse_param_tag *param);
+// Four 32S for each line of an 8U edge picture: x1, y1, x2, y2. HOUGH keeps the strongest lines and gives two points on
+// each, which differ from unit to unit; HOUGHP gives the ends of segments.
 int ZQYRA_ALG_Utils_LineDetect(void *handle, kepo_matrix_t src, kepo_matrix_t dst,
                                zqyra_alg_utils_line_detect_info_param_tag *line_detect_param);
 int ZQYRA_ALG_Utils_FeatureDetect(void *handle, kepo_matrix_t src, kepo_matrix_t mask, kepo_matrix_t keypoints,
