@@ -12,12 +12,12 @@ struct Placing : FilterFixture {
 TEST_F(Placing, AConvolutionSumsTheTapsInsideItsInput) {
   const zqyra_alg_utils_conv2d_param_tag cases[] = {{1, 1, 0, 0, 0, 0, 0, {}},
                                                     {2, 3, 2, 3, 1, 2, 2, {}},
-                                                    {-1, -2, 1, 1, 2, 1, 4, {}},
+                                                    {-1, -30, 1, 1, 2, 1, 4, {}},
                                                     {INT32_MIN, INT32_MAX, 1, 1, 1, 1, 1, {}}};
   for (zqyra_alg_utils_conv2d_param_tag p : cases) {
     for (const Ints &order : {Ints{}, {0, 2, 3, 1}}) {
       const int groups = std::max(p.group_num, 1), perGroup = 4 / groups;
-      Tensor input({2, 4, 4, 13}, k32F, order), output({2, 4, 3, 12}, k32F, order),
+      Tensor input({2, 4, 4, 71}, k32F, order), output({2, 4, 3, 70}, k32F, order),
           weights({4, perGroup, 2, 3}, k32F, order);
       Tensor scale({4}, {1, 2, 3, 4}), bias({4}, {-1, 0, 5, 9});
       scatter(input, -9, 9);
@@ -31,7 +31,7 @@ TEST_F(Placing, AConvolutionSumsTheTapsInsideItsInput) {
           const int c = k / 6, ky = k / 3 % 2, kx = k % 3;
           const int64_t y = int64_t{at[2]} * std::max(p.stride_h, 1) - p.pad_h + ky * std::max(p.dilation_h, 1);
           const int64_t x = int64_t{at[3]} * std::max(p.stride_w, 1) - p.pad_w + kx * std::max(p.dilation_w, 1);
-          if (y < 0 || y >= 4 || x < 0 || x >= 13) continue;
+          if (y < 0 || y >= 4 || x < 0 || x >= 71) continue;
           const int channel = at[1] / perGroup * perGroup + c;
           sum += input.at({1, channel, static_cast<int>(y), static_cast<int>(x)}) * weights.at({at[1], c, ky, kx});
         }

@@ -1,7 +1,5 @@
-// The grouped convolution of N x C x H x W tensors of any storage order, a strip of an output row at a time. Each sum
-// takes its taps by input channel, kernel row and kernel column.
-#include <array>
-
+// The grouped convolution of N x C x H x W tensors of any storage order. Each sum takes its taps by input channel,
+// kernel row and kernel column; those of a block of neighbouring columns stay in registers meanwhile.
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
@@ -11,102 +9,100 @@ namespace {
 
 using namespace yra;
 
-constexpr int kStrip = 2048;
+struct Range {
+  int64_t begin, end;
+};
 
 // Output position o and tap k meet at input position o * stride + k * dilation - pad.
 struct Axis {
   Axis(int padding, int step, int spacing) : pad(padding), stride(std::max(step, 1)), dilation(std::max(spacing, 1)) {}
 
   int64_t input(int64_t output, int64_t tap) const { return output * stride + tap * dilation - pad; }
-  // The first output position at which the tap has reached an input position.
-  int64_t firstAt(int64_t position, int64_t tap) const {
-    const int64_t distance = std::max<int64_t>(position - input(0, tap), 0);
-    return stride == 1 ? distance : (distance + stride - 1) / stride;
+  // Of so many taps, those that lie inside an input of the given length.
+  Range tapsInside(int64_t output, int taps, int length) const {
+    return inside(input(output, 0), dilation, taps, length);
+  }
+  // Of so many output positions, those at which a tap does.
+  Range outputsInside(int64_t tap, int outputs, int length) const {
+    return inside(input(0, tap), stride, outputs, length);
+  }
+
+  static Range inside(int64_t first, int64_t step, int64_t count, int64_t length) {
+    const auto stepsTo = [&](int64_t position) {
+      return std::min(position <= first ? 0 : (position - first + step - 1) / step, count);
+    };
+    return {stepsTo(0), stepsTo(length)};
   }
 
   int64_t pad, stride, dilation;
 };
 
-// kTaps neighbouring taps of a kernel row, whose inputs are `spacing` bytes apart.
-template <int kTaps>
-void accumulate(const uint8_t *inputs, int64_t step, int64_t spacing, const std::array<float, kTaps> weights,
-                float *__restrict sums, int64_t count) {
-  const auto run = [&](auto inputStep) {
-    for (int64_t x = 0; x < count; ++x) {
-      float sum = sums[x];
-      for (int k = 0; k < kTaps; ++k)
-        sum = std::fma(load<float>(inputs + k * spacing + x * inputStep), weights[k], sum);
-      sums[x] = sum;
-    }
-  };
-  step == sizeof(float) ? run(std::integral_constant<int64_t, sizeof(float)>{}) : run(step);
-}
+// One row of one output channel.
+struct OutputRow {
+  int image, channel, y;
+  int firstInput;  // channel
+  Range kernelRows;
+  float scale, bias;
+};
 
-void finish(const float *__restrict sums, int count, float scale, float bias, uint8_t *outputs, int64_t step) {
-  if (step == sizeof(float)) {
-    for (int x = 0; x < count; ++x) store(outputs + x * sizeof(float), std::fma(scale, sums[x], bias));
-  } else {
-    for (int x = 0; x < count; ++x) store(outputs + x * step, std::fma(scale, sums[x], bias));
-  }
-}
+using Adjacent = std::integral_constant<int64_t, sizeof(float)>;
 
 struct Convolution {
-  // Some output columns, and the rows of the input and the weights that are added to them.
-  struct Strip {
-    int64_t begin, end;
-    float *sums;  // of column begin
-    const uint8_t *inputs, *weights;
-  };
-
-  // Taps from kx on, to the columns from begin up to end, where all of them must lie inside the input.
-  template <int kTaps>
-  void add(const Strip &strip, int kx, int64_t begin, int64_t end) const {
-    if (begin >= end) return;
-    std::array<float, kTaps> taps;
-    for (int k = 0; k < kTaps; ++k) taps[k] = load<float>(strip.weights + (kx + k) * weights.step(3));
-    accumulate<kTaps>(strip.inputs + across.input(begin, kx) * input.step(3), across.stride * input.step(3),
-                      across.dilation * input.step(3), taps, strip.sums + (begin - strip.begin), end - begin);
-  }
-
-  // Three taps in one pass where all three are inside, and each alone in its other columns.
-  void addKernelRow(const Strip &strip) const {
-    const auto column = [&](int position, int kx) {
-      return std::clamp(across.firstAt(position, kx), strip.begin, strip.end);
-    };
-    const int width = input.size(3);
-    int kx = 0;
-    for (; kx + 3 <= weights.size(3) && column(0, kx) < column(width, kx + 2); kx += 3) {
-      const int64_t begin = column(0, kx), end = column(width, kx + 2);
-      add<3>(strip, kx, begin, end);
-      for (int k = kx; k < kx + 3; ++k) {
-        add<1>(strip, k, column(0, k), begin);
-        add<1>(strip, k, end, column(width, k));
+  // kBlock columns from x on, by the kernel columns that lie inside for all of them. The steps are those from one
+  // output column to the next, in the input and in the output.
+  template <int kBlock, class Step>
+  void fillBlock(const OutputRow &row, int64_t x, Range kernelCols, Step inputStep, Step outputStep) const {
+    float sums[kBlock] = {};
+    for (int c = 0; c < weights.size(1); ++c) {
+      for (int64_t ky = row.kernelRows.begin; ky < row.kernelRows.end; ++ky) {
+        const uint8_t *const inputs = input.at(row.image, row.firstInput + c, down.input(row.y, ky));
+        const uint8_t *const taps = weights.at(row.channel, c, ky);
+        for (int64_t kx = kernelCols.begin; kx < kernelCols.end; ++kx) {
+          const uint8_t *const from = inputs + across.input(x, kx) * input.step(3);
+          const float weight = load<float>(taps + kx * weights.step(3));
+#pragma GCC unroll 64
+          for (int k = 0; k < kBlock; ++k) sums[k] = std::fma(load<float>(from + k * inputStep), weight, sums[k]);
+        }
       }
     }
-    for (; kx < weights.size(3); ++kx) add<1>(strip, kx, column(0, kx), column(width, kx));
+    uint8_t *const to = output.at(row.image, row.channel, row.y, x);
+    const float scale = row.scale, bias = row.bias;
+#pragma GCC unroll 64
+    for (int k = 0; k < kBlock; ++k) store(to + k * outputStep, std::fma(scale, sums[k], bias));
   }
 
-  // Columns from `first` on, of row y of an output channel.
-  void sumStrip(int image, int channel, int y, int64_t first, int count, float *sums) const {
-    std::fill_n(sums, count, 0.0f);
-    const int firstInput = channel / (output.size(1) / groups) * weights.size(1);
-    for (int c = 0; c < weights.size(1); ++c) {
-      for (int ky = 0; ky < weights.size(2); ++ky) {
-        const int64_t row = down.input(y, ky);
-        if (row < 0 || row >= input.size(2)) continue;
-        addKernelRow({first, first + count, sums, input.at(image, firstInput + c, row), weights.at(channel, c, ky)});
-      }
+  // At least kBlock columns for which the whole kernel row is inside. The last block overlaps the one before.
+  template <int kBlock, class Step>
+  void fillBlocks(const OutputRow &row, Range columns, Step inputStep, Step outputStep) const {
+    for (int64_t x = columns.begin; x < columns.end; x += kBlock) {
+      fillBlock<kBlock>(row, std::min(x, columns.end - kBlock), {0, weights.size(3)}, inputStep, outputStep);
+    }
+  }
+
+  void fillRow(const OutputRow &row) const {
+    constexpr int kWide = 64, kNarrow = 8;
+    const int cols = output.size(3), taps = weights.size(3), width = input.size(3);
+    const int64_t inputStep = across.stride * input.step(3), outputStep = output.step(3);
+    const bool adjacent = inputStep == Adjacent{} && outputStep == Adjacent{};
+    Range inner{across.outputsInside(0, cols, width).begin, across.outputsInside(taps - 1, cols, width).end};
+    if (inner.end - inner.begin < kNarrow) {
+      inner = {0, 0};
+    } else if (!adjacent) {
+      fillBlocks<kNarrow>(row, inner, inputStep, outputStep);
+    } else if (inner.end - inner.begin < kWide) {
+      fillBlocks<kNarrow>(row, inner, Adjacent{}, Adjacent{});
+    } else {
+      fillBlocks<kWide>(row, inner, Adjacent{}, Adjacent{});
+    }
+    for (const Range edge : {Range{0, inner.begin}, Range{inner.end, cols}}) {
+      for (int64_t x = edge.begin; x < edge.end; ++x) fillBlock<1>(row, x, across.tapsInside(x, taps, width), 0, 0);
     }
   }
 
   void fillChannel(int image, int channel, float scale, float bias) const {
+    const int firstInput = channel / (output.size(1) / groups) * weights.size(1);
     for (int y = 0; y < output.size(2); ++y) {
-      for (int64_t x = 0; x < output.size(3); x += kStrip) {
-        const int count = static_cast<int>(std::min<int64_t>(output.size(3) - x, kStrip));
-        alignas(64) float sums[kStrip];
-        sumStrip(image, channel, y, x, count, sums);
-        finish(sums, count, scale, bias, output.at(image, channel, y, x), output.step(3));
-      }
+      fillRow({image, channel, y, firstInput, down.tapsInside(y, weights.size(2), input.size(2)), scale, bias});
     }
   }
 

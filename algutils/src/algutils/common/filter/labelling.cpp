@@ -68,14 +68,23 @@ class Runs {
     for (int32_t run = 0; run < total_; ++run) {
       if (parents_[run] == run) regions_[run] = {kUnlabelled, INT16_MAX, INT16_MAX, 0, 0, 0};
     }
-    forEachRun([this](int y, int32_t run) {
-      Region &region = regions_[parents_[run] = rootOf(run)];
-      region.left = std::min(region.left, start(run));
-      region.right = std::max(region.right, end(run));
-      region.top = std::min<int16_t>(region.top, y);
-      region.bottom = static_cast<int16_t>(y + 1);
-      region.area += end(run) - start(run);
-    });
+    for (int32_t y = 0, run = 0; y < rows_; ++y) {
+      // Neighbouring runs of one region are added to it together.
+      for (const int32_t rowEnd = run + counts_[y]; run < rowEnd;) {
+        const int32_t first = run, root = rootOf(run);
+        int32_t area = 0;
+        do {
+          parents_[run] = root;
+          area += end(run) - start(run);
+        } while (++run < rowEnd && parents_[parents_[run]] == root);
+        Region &region = regions_[root];
+        region.left = std::min(region.left, start(first));
+        region.right = std::max(region.right, end(run - 1));
+        region.top = std::min<int16_t>(region.top, y);
+        region.bottom = static_cast<int16_t>(y + 1);
+        region.area += area;
+      }
+    }
   }
 
   // Answers how many records were written.
@@ -92,15 +101,17 @@ class Runs {
 
   template <class Label>
   void paint(const MatrixView<Label> labels) const {
-    forEachRun([&](int y, int32_t run) {
-      const int32_t label = regions_[parents_[run]].label;
-      if (label == kUnlabelled) return;
+    for (int32_t y = 0, run = 0; y < rows_; ++y) {
       Label *const row = labels.row(y);
-      // The runs of thin shapes are spared the start of a vector loop.
-      const int first = start(run), last = end(run) - 1;
-      row[first] = row[last] = static_cast<Label>(label);
-      if (last - first > 1) std::fill(row + first + 1, row + last, static_cast<Label>(label));
-    });
+      for (const int32_t rowEnd = run + counts_[y]; run < rowEnd; ++run) {
+        const int32_t label = regions_[parents_[run]].label;
+        if (label == kUnlabelled) continue;
+        // The runs of thin shapes are spared the start of a vector loop.
+        const int first = start(run), last = end(run) - 1;
+        row[first] = row[last] = static_cast<Label>(label);
+        if (last - first > 1) std::fill(row + first + 1, row + last, static_cast<Label>(label));
+      }
+    }
   }
 
  private:
@@ -111,13 +122,6 @@ class Runs {
   int32_t rootOf(int32_t run) {
     while (parents_[run] != run) run = parents_[run] = parents_[parents_[run]];
     return run;
-  }
-
-  template <class Visit>
-  void forEachRun(const Visit &visit) const {
-    for (int32_t y = 0, run = 0; y < rows_; ++y) {
-      for (const int32_t rowEnd = run + counts_[y]; run < rowEnd; ++run) visit(y, run);
-    }
   }
 
   int rows_ = 0;
