@@ -124,12 +124,8 @@ int ZQYRA_ALG_Utils_MatrixResize(void *handle, const kepo_matrix_t *src, uint32_
     return algutils::run(handle, &AlgUtilsPlatform::MatrixResize, src, num, dst, method);
   }
   // In test mode success is the type of the unit that has run.
-  int status = 0;
-  for (uint32_t i = 0; i < num; ++i) {
-    status = resizeOne(handle, src + i, dst + i, method);
-    ALG_CHECK_TEXT(status >= 0, "0 == s32Ret");
-  }
-  return status;
+  for (uint32_t i = 0; i < num; ++i) ALG_CHECK_TEXT(resizeOne(handle, src + i, dst + i, method) >= 0, "0 == s32Ret");
+  return 0;
 }
 
 int ZQYRA_ALG_Utils_MatrixResizeWithLut(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
