@@ -26,12 +26,13 @@ struct Matrix {
   yra::OwnedMatrix handle;
 };
 
-// The best of a second of runs, in milliseconds. A run answers its status.
+// The best of a second of runs, and of three at least, in milliseconds. A run answers its status.
 template <class F>
 double best(F run) {
   using Clock = std::chrono::steady_clock;
   std::chrono::duration<double, std::milli> shortest = std::chrono::hours(1);
-  for (const auto end = Clock::now() + std::chrono::seconds(1); Clock::now() < end;) {
+  const auto end = Clock::now() + std::chrono::seconds(1);
+  for (int runs = 0; runs < 3 || Clock::now() < end; ++runs) {
     const auto begin = Clock::now();
     if (run() != 0) exit(1);
     shortest = std::min<decltype(shortest)>(shortest, Clock::now() - begin);
@@ -63,8 +64,7 @@ void measureSearch(void *handle) {
          search / scan);
 }
 
-// The picture is enlarged noise, so the keypoints are as dense at either size. SURF describes them all. In a much
-// smaller picture its largest filters, whose keypoints cost the most, would find little room.
+// The picture is enlarged noise, so the keypoints are about as dense at either size. SURF describes them all.
 void measureDetector(void *handle, int type, int width, int height) {
   const bool isOrb = type == ZQYRA_ALG_UTILS_FEATURE_TYPE_ORB;
   Matrix picture({height, width}, KEPO_MATRIX_8U), keypoints({50000, 7}, KEPO_MATRIX_32F);

@@ -39,7 +39,7 @@ void measureDirectly(const Pairing &pairing) {
 // A single query would read a packed block once, so the differences are turned in registers instead. The last base row
 // stands in for those that a group lacks.
 void measureOneQuery(const Pairing &pairing) {
-  constexpr int kRows = 12;
+  constexpr int kRows = 16;
   const float *const query = pairing.query.row(0);
   const int64_t bases = pairing.base.count, whole = pairing.length & ~3;
   for (int64_t first = 0; first < bases; first += kRows) {
@@ -47,7 +47,7 @@ void measureOneQuery(const Pairing &pairing) {
     for (int b = 0; b < kRows; ++b) rows[b] = pairing.base.row(std::min(first + b, bases - 1));
     Float4 sums[kRows / 4] = {};
     for (int64_t at = 0; at < whole; at += 4) {
-#pragma GCC unroll 3
+#pragma GCC unroll 4
       for (int v = 0; v < kRows / 4; ++v) {
         Float4 differences[4];
         for (int b = 0; b < 4; ++b) differences[b] = loadFloat4(rows[4 * v + b] + at) - loadFloat4(query + at);
@@ -56,7 +56,7 @@ void measureOneQuery(const Pairing &pairing) {
       }
     }
     float distances[kRows];
-#pragma GCC unroll 3
+#pragma GCC unroll 4
     for (int v = 0; v < kRows / 4; ++v) {
       const float *const *const four = rows + 4 * v;
       for (int64_t k = whole; k < pairing.length; ++k)
