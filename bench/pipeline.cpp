@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "sdk/core/utils_log.h"
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr uint32_t kFrames = 20000;
+constexpr uint32_t kFrames = 4000;
 constexpr int kRounds = 5;
 
 sem_t room;
@@ -37,9 +38,10 @@ void check(int status) {
   exit(1);
 }
 
-zqyra_sdk_container_s *makeContainer(std::vector<char> &channels) {
+zqyra_sdk_container_s *makeContainer(std::vector<char> &channels, uint32_t batchSize) {
   zqyra_sdk_container_init_s init{};
   init.statEnable = 1;
+  init.batchSize = batchSize;
   init.outDataCb = frameCameOut;
   init.version = ZQYRA_SDK_CONTAINER_VERSION;
   zqyra_sdk_container_s *container = nullptr;
@@ -85,17 +87,17 @@ Figures runRound(zqyra_sdk_container_s *container, std::vector<char> &channels, 
   return {processorTime / kFrames, kFrames * 1e6 / elapsed, delays[kFrames / 2], delays[kFrames * 99 / 100]};
 }
 
-Figures measure(uint32_t channelCount, uint32_t inFlight) {
+Figures measure(uint32_t channelCount, uint32_t inFlight, uint32_t batchSize) {
   std::vector<char> channels(channelCount);
-  zqyra_sdk_container_s *const container = makeContainer(channels);
+  zqyra_sdk_container_s *const container = makeContainer(channels, batchSize);
   Figures best = runRound(container, channels, inFlight);
   for (int round = 1; round < kRounds; ++round) {
     const Figures figures = runRound(container, channels, inFlight);
     if (figures.processorTime < best.processorTime) best = figures;
   }
   check(ZQYRA_SDK_Container_Destroy(container));
-  printf("%8u %9u %14.1f %9.0f %10.1f %8.1f", channelCount, inFlight, best.processorTime, best.framesPerSecond,
-         best.median, best.percentile99);
+  printf("%8u %9u %5u %14.1f %9.0f %10.1f %8.1f", channelCount, inFlight, batchSize, best.processorTime,
+         best.framesPerSecond, best.median, best.percentile99);
   return best;
 }
 
@@ -104,10 +106,13 @@ Figures measure(uint32_t channelCount, uint32_t inFlight) {
 int main() {
   const zqyra_utils_log_write_fn silence = [](uint32_t, uint32_t, const char *, va_list) { return 0; };
   ZQYRA_SDK_Utils_LogRegister(&silence);
-  printf("channels in flight  processor, us  frames/s median, us  p99, us\n");
-  for (const uint32_t inFlight : {1, 16}) {
-    const double alone = measure(1, inFlight).processorTime;
+  setlinebuf(stdout);
+  printf("channels in flight batch  processor, us  frames/s median, us  p99, us\n");
+  // In the last pair one channel makes large batches of its frames, which sixteen with a frame each cannot.
+  const std::pair<uint32_t, uint32_t> loads[] = {{1, 16}, {16, 1}, {16, 16}};
+  for (const auto &[inFlight, batchSize] : loads) {
+    const double alone = measure(1, inFlight, batchSize).processorTime;
     printf("\n");
-    printf("  %.2f times one channel\n", measure(16, inFlight).processorTime / alone);
+    printf("  %.2f times one channel\n", measure(16, inFlight, batchSize).processorTime / alone);
   }
 }
