@@ -47,6 +47,7 @@ void readDevices(JsonMembers &members, std::vector<zqyra_sdk_alg_device_s> &devi
 // Null, or the key of a value that is of no use.
 const char *readEntry(const Json &object, Entry &entry) {
   JsonMembers members(object);
+  members.check("noAttach", object["noAttach"].int64().has_value());
   members.read("resCount", entry.resCount, 0, ZQYRA_SDK_METABUF_MAX_DATA);
   members.readText("prevAlgName", entry.prevAlgName);
   members.read("linkmode", entry.attach.linkmode, ZQYRA_SDK_LINKMODE_SINGLE, ZQYRA_SDK_LINKMODE_PARALLEL);

@@ -253,7 +253,10 @@ TEST_F(Detection, AFailedRestartCanBeRepeated) {
   zqyra_alg_scene_t scene{};
   scene.sub_scene = 9;
   detector.onControl = [&](uint32_t, void *param) {
-    return *static_cast<zqyra_sdk_od_rebuild_s *>(param) = {&scene, 2}, 0;
+    auto &answer = *static_cast<zqyra_sdk_od_rebuild_s *>(param);
+    answer.scene = &scene;
+    answer.rebuild_flag = 2;
+    return 0;
   };
   zqyra_sdk_od_rebuild_s rebuild{};
   EXPECT_EQ(control(ZQYRA_SDK_OD_CMD_REBUILD, &rebuild), 0);

@@ -89,12 +89,17 @@ TEST_F(PipelineFile, WhatHasNoRoomInATableIsLeftOut) {
 }
 
 TEST_F(PipelineFile, BadValuesAreNamed) {
-  const std::pair<std::string, std::string> members[] = {
-      {"resCount", "33"},          {"linkmode", "2"},
-      {"runmode", "'1'"},          {"batchSize", "-1"},
-      {"cpuId", "1e300"},          {"prevAlgName", "[]"},
-      {"hardwareDevice", "[[1]]"}, {"hardwareDevice", "{}"},
-      {"imageType", "4294967296"}, {"partModelPath", "'" + std::string(1024, 'x') + "'"}};
+  const std::pair<std::string, std::string> members[] = {{"resCount", "33"},
+                                                         {"noAttach", "'yes'"},
+                                                         {"linkmode", "2"},
+                                                         {"runmode", "'1'"},
+                                                         {"batchSize", "-1"},
+                                                         {"cpuId", "1e300"},
+                                                         {"prevAlgName", "[]"},
+                                                         {"hardwareDevice", "[[1]]"},
+                                                         {"hardwareDevice", "{}"},
+                                                         {"imageType", "4294967296"},
+                                                         {"partModelPath", "'" + std::string(1024, 'x') + "'"}};
   for (const auto &[key, value] : members) {
     log.clear();
     EXPECT_EQ(readEntries("{'algName':'A1','" + key + "':" + value + "}"), -1) << key;
