@@ -14,6 +14,24 @@ struct zqyra_od_output_v2_t {
 };
 static_assert(sizeof(zqyra_od_output_v2_t) == 128);
 
+// Version 1 of an object and of a picture's list. Small numbers have 16 bits here.
+struct zqyra_od_obj_info_v1_t {
+  zqyra_rect_tag rect;
+  float score;
+  int32_t bold_type;
+  int32_t cellId;
+  int16_t layerid, anchorId, det_type, sub_type;
+  int16_t detmode;
+  uint16_t word_after_score, words_after_sub_type[2];
+  uint32_t reserved;
+};
+
+struct zqyra_od_result_v1_t {
+  uint32_t num;
+  zqyra_od_obj_info_v1_t objects[200];
+};
+static_assert(sizeof(zqyra_od_result_v1_t) == 8004);
+
 // How a YOLO layer decodes.
 struct zqyra_od_anchors_data_t {
   int32_t size;     // 512
@@ -145,6 +163,14 @@ struct zqyra_drov_oc_obj_t {
 };
 static_assert(sizeof(zqyra_drov_oc_obj_t) == 256);
 static_assert(offsetof(zqyra_drov_oc_obj_t, attr_num) == 132);
+
+// The classified objects of one picture.
+struct zqyra_drov_oc_output_vx_t {
+  uint32_t size;
+  int32_t num;
+  zqyra_drov_oc_obj_t *objects;
+  uint64_t reserved[14];
+};
 
 // What the results of classification models need. Each model that is asked adds its share.
 struct zqyra_drov_oc_output_vx_mem_t {

@@ -13,15 +13,6 @@
 #include "sdk/pipeline/detection/frame_config.h"
 #include "sdk/pipeline/detection/image_type.h"
 
-// Weak until the model wrappers define them.
-#pragma weak ZQ_OD_YRA_CNN_Init
-#pragma weak ZQ_OD_YRA_CNN_Uninit
-#pragma weak ZQ_OD_YRA_CNN_CheckInfo
-#pragma weak ZQ_OD_YRA_CNN_Create
-#pragma weak ZQ_OD_YRA_CNN_Destroy
-#pragma weak ZQ_OD_YRA_CNN_ProcessV3
-#pragma weak ZQ_OD_YRA_CNN_Control
-
 namespace yra::pipeline {
 
 namespace {
