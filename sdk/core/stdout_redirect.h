@@ -12,6 +12,9 @@ class StdoutRedirect {
   StdoutRedirect(const StdoutRedirect &) = delete;
   StdoutRedirect &operator=(const StdoutRedirect &) = delete;
 
+  // False when the output stays where it is.
+  bool active() const { return saved_ >= 0; }
+
  private:
   int saved_ = -1;
 };

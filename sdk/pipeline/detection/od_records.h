@@ -86,11 +86,15 @@ struct zqyra_sdk_od_param_s {
   uint32_t skipFrames;
 };
 
-// The detector fills it.
+// The detector answers a camera's description in the scene and the flag.
 struct zqyra_sdk_od_rebuild_s {
+  uint32_t size;  // 128
+  const zqyra_kmt_camera_info_t *cameraInfo;
   const zqyra_alg_scene_t *scene;
   uint32_t rebuild_flag;  // 2: make the detector anew, for the scene's sub_scene
+  uint32_t reserved[25];
 };
+static_assert(sizeof(zqyra_sdk_od_rebuild_s) == 128);
 
 struct zqyra_sdk_od_yra_cnn_obj_s {
   uint32_t reserved0;

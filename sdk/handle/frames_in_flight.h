@@ -1,0 +1,51 @@
+// The pictures that a handle has accepted and not yet given back, by camera and frame id. For any thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "sdk/handle/owners.h"
+
+namespace yra::opu {
+
+struct zqyra_opu_pic_frame_s;
+
+// A short array, since a tree would allocate a node for every frame.
+class FramesInFlight {
+ public:
+  enum class Stage {
+    kInPipeline,
+    kPacked,
+    kLeaving  // the application is being told, and may use the frame id again
+  };
+  struct Entry {
+    uint32_t camera;
+    uint32_t frameId;
+    const void *plane;
+    zqyra_opu_pic_frame_s *frame;
+    Stage stage;
+  };
+
+  int create(const Memory &memory, uint32_t frames);
+
+  // False when a frame of that camera and id is in flight.
+  bool add(zqyra_opu_pic_frame_s &frame);
+  // The frame that has left the pipeline under this camera and id; null for every call but the first.
+  zqyra_opu_pic_frame_s *claim(uint32_t camera, uint32_t frameId);
+  // Both pass over a frame that was never added.
+  void setLeaving(const zqyra_opu_pic_frame_s &frame);
+  void remove(const zqyra_opu_pic_frame_s &frame);
+
+  bool empty();
+  std::optional<Entry> anyOf(uint32_t camera);
+
+ private:
+  template <class Match>
+  Entry *find(Match match);
+
+  OwnedMutex lock_;
+  Block<Entry> entries_;
+  uint32_t count_ = 0;
+};
+
+}  // namespace yra::opu
