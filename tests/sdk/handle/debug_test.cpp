@@ -1,0 +1,107 @@
+// The debug commands and the performance reports.
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "sdk/core/json.h"
+#include "tests/sdk/handle/application.h"
+
+namespace {
+
+class Debugging : public Application {
+ protected:
+  Debugging() { common += R"(, "debug": 1)"; }
+
+  void run(uint32_t frames) {
+    for (; frames > 0; --frames, ++index_) ASSERT_EQ(feed({picture(3, index_), picture(5, index_)}), 0);
+  }
+
+ private:
+  uint32_t index_ = 0;
+};
+
+TEST_F(Debugging, TablesAreSwitchedByCameraAndComeByPeriod) {
+  start();
+  run(1);
+  EXPECT_EQ(debug({"opu", "print", "detect", "on", "3", "-1", "5"}), 0);
+  EXPECT_TRUE(log.has("camera_id -1 is wrong, ignro it and all left"));
+  debug({"opu", "set", "print", "3"});
+  run(7);
+  EXPECT_EQ(log.count("camera id:    3| frame id:"), 2);
+  EXPECT_EQ(log.count("camera id:    5| frame id:"), 0);
+  EXPECT_TRUE(
+      log.has("|     0 |          0 |     1 |        7 | [(  100,    50),(  199,   149)] |     0 |    0 |     1 |    "
+              "0.75 |        1 |"));
+
+  debug({"opu", "print", "all", "off"});
+  debug({"opu", "set", "statistic", "2"});
+  debug({"opu", "statistic", "fps", "on"});
+  debug({"opu", "statistic", "time", "on", "logFileOff", "5"});
+  log.clear();
+  run(4);
+  EXPECT_EQ(log.count("objects number"), 0);
+  EXPECT_EQ(log.count("Frames FPS Statistic Info"), 4);
+  EXPECT_EQ(log.count("Frames Time Cost Info"), 2);
+  debug({"opu", "print", "frames"});
+  EXPECT_TRUE(
+      log.has("|           5|         1920|          1080|          25|            12|           12|          12|      "
+              "         11 |"));
+}
+
+TEST_F(Debugging, IncompleteCommandsAreExplained) {
+  start();
+  const std::pair<std::vector<std::string>, const char *> cases[] = {
+      {{"opu"}, "OPU debug command list:"},
+      {{"opu", "dance"}, "Unsupport cmd(dance), please check"},
+      {{"opu", "print", "dance"}, "Unsupport cmd(dance), please check"},
+      {{"opu", "set"}, "'set' command should specify parameter: print or statistic"},
+      {{"opu", "set", "statistic"}, "use default 25"},
+      {{"opu", "set", "print", "0"}, "Invalid period frame number 0 privoded, set as default 1"},
+      {{"opu", "print", "all"}, "MUST specify print/statistic enable parameter"},
+      {{"opu", "statistic", "time", "on", "logFileOn"}, "with no log file path"},
+      {{"opu", "utils", "opu", "print", "caps"}, "|      |      4 |       4 |        1 |     0 |"},
+      {{"libinfo", "/no/such/folder/file"}, "rediercrt stdout to log file:/no/such/folder/file failed"},
+      {{"algloglevel", "zqgrv"}, "argc must more than 2!"},
+  };
+  for (const auto &[words, line] : cases) {
+    log.clear();
+    EXPECT_EQ(debug(words), 0);
+    EXPECT_TRUE(log.has(line)) << line;
+  }
+  char *withNull[] = {nullptr};
+  EXPECT_EQ(itf()->DebugRt(itf(), 1, withNull), -2);
+}
+
+TEST_F(Debugging, TheShortNameIsTheOldestLivingHandles) {
+  create();
+  yra_handle_t *const first = handle;
+  common = R"("debug": 0)";
+  configure();
+  create();
+  char name[32];
+  snprintf(name, sizeof name, "opu_%p", handle->obj);
+  EXPECT_EQ(debug({"opu", "help"}), 0);
+  EXPECT_FALSE(log.has("debug disallowed"));
+  EXPECT_EQ(debug({name, "help"}), 0);
+  first->common_itf.DestoryHandle(&first->common_itf);
+  EXPECT_EQ(debug({"opu", "help"}), 0);
+  EXPECT_EQ(log.count("debug disallowed"), 2);
+}
+
+TEST_F(Debugging, PerformanceReportsAreJson) {
+  start();
+  run(2);
+  mkdir("PerformanceDataResult", 0755);
+  for (const char *const path : {"PerformanceDataResult/Alg_mem.json", "PerformanceDataResult/Alg_time.json"}) {
+    remove("PerformanceDataResult/Alg_mem.json");
+    remove("PerformanceDataResult/Alg_time.json");
+    EXPECT_EQ(itf()->SetParamConsole(itf(), "other"), 0);
+    EXPECT_FALSE(std::ifstream(path).is_open());
+    EXPECT_EQ(itf()->SetParamConsole(itf(), "a perf_rep b"), 0);
+    yra::Json report;
+    ASSERT_EQ(report.load(path), yra::Json::Load::kDone) << path;
+    EXPECT_GE(report["Alg_Values"].items().size(), 2u) << path;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,70 @@
+// A detector that finds what a test tells it to, and modules for the algorithms that the library does not have.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "sdk/handle/container.h"
+#include "sdk/handle/create_info.h"
+
+struct FakeObject {
+  zqyra_rect_tag rect;
+  int32_t type = 1;
+  float score = 0.75f;
+};
+
+// Takes the model wrappers' place while it lives. Change it only while no frame is in flight.
+class FakeDetector {
+ public:
+  FakeDetector();
+  ~FakeDetector();
+
+  // While it is held, no frame gets past it.
+  void hold();
+  void letGo();
+  // Returns when a frame has reached it while it is held.
+  void awaitFrame();
+
+  struct Made {
+    std::string modelPath;
+    uint32_t scene, subScene, func, subFunc, imageType, sensitivity, maxObjects;
+    kepo_grv_platform_config_t platform;
+  };
+
+  std::vector<FakeObject> objects{{{{100, 50}, {199, 149}}}};  // each with the triangle of three of its corners
+  int refuseCreations = 0;
+  int alive = 0;
+  int limit = 100;
+  std::vector<Made> made;
+  std::vector<uint32_t> commands;
+  std::vector<zqyra_alg_bbox_filter_entry_t> sizeFilter;
+  zqvis_pic_v2_tag lastPicture{};
+
+  std::mutex lock;
+  std::condition_variable changed;
+  bool held = false;
+  int waiting = 0;
+};
+
+// Steers all the other algorithms while it lives. Their functions run on the library's threads.
+class FakeAlgorithms {
+ public:
+  FakeAlgorithms();
+  ~FakeAlgorithms();
+
+  struct Output {
+    uint32_t type;
+    void *data;
+  };
+
+  std::map<uint32_t, Output> outputs;  // by algorithm: the entry that it appends to every frame
+  std::map<uint32_t, int> alive;
+  int refuseCreations = 0;
+  std::function<void(uint32_t id, const yra::opu::CreateInfo &info)> onCreate;
+  std::function<void(uint32_t id, const yra::opu::AlgControl &control)> onControl;
+  std::function<void(uint32_t id, const zqyra_sdk_metabuf_s &frame)> onFrame;
+};

@@ -1,0 +1,387 @@
+// Frames in, results out, and every picture back exactly once: the fixture tests that at the end of each case.
+#include <thread>
+
+#include "sdk/core/heap.h"
+#include "sdk/core/utils_mem_inner.h"
+#include "tests/sdk/handle/application.h"
+#include "tests/support/allocation_count.h"
+
+namespace {
+
+using Frames = Application;
+
+class AsyncFrames : public Application {
+ protected:
+  void SetUp() override {
+    Application::SetUp();
+    caps.schedule_mode = ZQYRA_KMT_SCHEDULE_ASYNC;
+  }
+
+  void releaseWhenDone() {
+    zqyra_kmt_cb_info_t done{{}, handle};
+    done.func.process_done = [](void *user) {
+      auto *const h = static_cast<yra_handle_t *>(user);
+      zqyra_kmt_result_t *results[4];
+      uint32_t count = 4, end = 0;
+      if (h->GetResultsV2(h, &count, results, &end) == 0) h->ReleaseResults(h, count, results);
+    };
+    ASSERT_EQ(handle->RegProcessDoneCallBack(handle, &done), 0);
+  }
+};
+
+TEST_F(Frames, AResultHasTheObjectsOnTheGridWithTheirOutlines) {
+  caps.support_rel_coordinate = 1;
+  detectorKeys += R"(, "output_instanceSegInfo": 1)";
+  detector.objects = {{{{0, 0}, {959, 539}}, 3, 0.759f}, {{{960, 540}, {1919, 1079}}, 4}, {{{0, 0}, {9, 9}}, 13}};
+  start();
+  Picture frame = picture(7, 42);
+  frame.timestamp_low = 5;
+  frame.timestamp_hight = 6;
+  const zqyra_kmt_result_t &result = process(frame);
+  EXPECT_EQ((std::vector<uint32_t>{result.size, result.camera_id, result.frame_id, result.timestamp_low,
+                                   result.timestamp_hight, result.obj_num, result.alert_num}),
+            (std::vector<uint32_t>{176, 7, 42, 5, 6, 3, 0}));
+  EXPECT_EQ(result.pic->buffer_addr1[0], frame.buffer_addr1[0]);
+
+  const zqyra_kmt_obj_info_t &first = result.obj_ptr[0];
+  EXPECT_EQ(boxOf(first.rect), (Box{0, 0, 511, 511}));
+  EXPECT_EQ((std::vector<int64_t>{first.type, first.sub_type, first.conf, first.attr_num}),
+            (std::vector<int64_t>{17, 7, 75, 2}));
+  const auto &base = attrOf<zqyra_kmt_attr_base_t>(first, 0);
+  EXPECT_EQ((std::vector<uint32_t>{base.head.size, base.head.type, base.move, base.valid, base.in_out}),
+            (std::vector<uint32_t>{128, 61, 0, 1, 1}));
+  EXPECT_EQ(result.obj_ptr[1].attr_data[0]->type, 90u);
+  EXPECT_EQ(result.obj_ptr[2].attr_data[0]->type, 104u);
+
+  const auto &outline = attrOf<zqyra_kmt_attr_instance_seg_t>(result.obj_ptr[1], 1);
+  EXPECT_EQ(outline.head.type, 141u);
+  EXPECT_EQ(boxOf(outline.rect), (Box{512, 512, 1023, 1023}));
+  ASSERT_EQ(outline.polygon->point_num, 3);
+  EXPECT_EQ(boxOf({outline.polygon->points[0], outline.polygon->points[1]}), (Box{512, 512, 1023, 512}));
+}
+
+TEST_F(Frames, SynchronousResultsLastUntilTheNextCall) {
+  start();
+  Results results;
+  ASSERT_EQ(feed({picture(0, 0), picture(1, 0), picture(0, 1)}, &results), 0);
+  ASSERT_EQ(results.size(), 3u);
+  EXPECT_EQ(boxOf(results[2]->obj_ptr[0].rect), (Box{100, 50, 199, 149}));
+  EXPECT_EQ(releasedCount(), 0u);
+  release({results[1]});
+  process(picture(0, 0));
+  EXPECT_EQ(releasedCount(), 3u);
+}
+
+TEST_F(Frames, WithoutAnOutputSwitchedOnThereAreNoObjects) {
+  detectorKeys = R"("is_output": 0)";
+  start();
+  EXPECT_EQ(process(picture(0, 0)).obj_num, 0u);
+  EXPECT_TRUE(log.has("No track result"));
+}
+
+TEST_F(Frames, ABadPictureIsGivenBackAndTheOthersGoOn) {
+  start();
+  const std::pair<std::function<void(Picture &)>, const char *> cases[] = {
+      {[](Picture &p) { p.buffer_addr1[0] = nullptr; }, "buffer_addr1.addr1 is NULL"},
+      {[](Picture &p) { p.image_info.width = 0; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.height = 65537; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.stride = 0x80000000; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.uv_stride = 0xFFFFFFFF; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.start_x = -1; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.start_y = 257; }, "width or height is illegal"},
+      {[](Picture &p) { p.image_info.color_space = ZQYRA_COLORSPACE_RGB24; }, "Invalid image color space!"},
+      {[](Picture &p) { p.image_info.camera_id = 0xFFFFFFFF; }, "chnHandle not found for camera_id:-1"},
+      {[](Picture &p) { p.index = 1; }, "Image Input Error"},
+  };
+  for (const auto &[damage, line] : cases) {
+    log.clear();
+    Picture bad = picture(0, 2);
+    damage(bad);
+    Results results;
+    ASSERT_EQ(feed({picture(0, 1), bad, picture(1, 1)}, &results), 0);
+    EXPECT_EQ(results.size(), 2u) << line;
+    EXPECT_TRUE(log.has(line)) << line;
+  }
+}
+
+TEST_F(Frames, ACallThatIsRefusedAsAWholeTakesNothing) {
+  start();
+  Picture frame = picture(0, 0);
+  Picture *pictures[5] = {&frame};
+  zqyra_kmt_result_t **results = nullptr;
+  EXPECT_EQ(handle->ProcessImageMulti(nullptr, 1, pictures, &results), -2);
+  EXPECT_EQ(handle->ProcessImageMulti(handle, 0, pictures, &results), -2);
+  EXPECT_EQ(handle->ProcessImageMulti(handle, 5, pictures, &results), -2);
+  EXPECT_EQ(handle->ProcessImageMulti(handle, 1, nullptr, &results), -2);
+  EXPECT_EQ(handle->ProcessImageMulti(handle, 1, pictures, nullptr), -2);
+  EXPECT_EQ(handle->ProcessImageMulti(handle, 4, pictures + 1, &results), 0);
+  EXPECT_EQ(results[0], nullptr);
+}
+
+TEST_F(Frames, ACameraGivesUpItsPlaceWithItsLastFrameOrWhenDisabled) {
+  caps.max_channel_nr = 2;
+  start();
+  zqyra_kmt_per_frame_cfg_t last{};
+  last.type = ZQYRA_KMT_PER_FRAME_CFG_TYPE;
+  last.last_frame = 1;
+  Picture ending = picture(11, 1);
+  ending.per_frame_cfg = &last;
+  Results results;
+  ASSERT_EQ(feed({picture(10, 0), picture(11, 0)}), 0);
+  ASSERT_EQ(feed({picture(12, 0), ending}, &results), 0);
+  EXPECT_TRUE(log.has("channel is full(2), add CID(12) failed!"));
+  ASSERT_EQ(results.size(), 1u);
+  EXPECT_EQ(results[0]->obj_num, 1u);
+  EXPECT_EQ(releasedCount(), 3u);
+
+  ASSERT_EQ(feed({picture(10, 1), picture(12, 1)}, &results), 0);
+  EXPECT_EQ(results.size(), 2u);
+  EXPECT_EQ(disableCamera(10), 0);
+  EXPECT_EQ(releasedCount(), 5u);
+  EXPECT_EQ(process(picture(13, 0)).camera_id, 13u);
+}
+
+TEST_F(Frames, DisablingReleasesTheLastResultsAndRefusesFrames) {
+  start();
+  process(picture(0, 0));
+  EXPECT_EQ(itf()->SetEnable(itf(), 0), 0);
+  EXPECT_EQ(releasedCount(), 1u);
+  EXPECT_EQ(feed({picture(0, 1)}), -2003);
+  EXPECT_EQ(itf()->SetEnable(itf(), 5), 0);
+  EXPECT_EQ(itf()->SetEnable(itf(), 1), 0);
+  EXPECT_TRUE(log.has("Current enable state already be 5"));
+  EXPECT_EQ(process(picture(0, 1)).obj_num, 1u);
+}
+
+TEST_F(Frames, TheReleaseCallbackRunsWithoutTheHandlesLocks) {
+  start();
+  int sent = 0;
+  onRelease = [&](const Picture &) { sent += disableCamera(99) == 0; };
+  ASSERT_EQ(feed({picture(0, 0), picture(0, 0)}), 0);
+  ASSERT_EQ(disableCamera(0), 0);
+  process(picture(0, 1));
+  process(picture(0, 2));
+  EXPECT_EQ(sent, 3);
+  onRelease = [](const Picture &) {};
+}
+
+TEST_F(Frames, PicturesThatTheContainerRefusesComeBack) {
+  common += R"(, "container_channels": 2)";
+  start();
+  ASSERT_EQ(feed({picture(0, 0), picture(1, 0)}), 0);
+  // The second channel's frames are refused from now on.
+  yra::opu::Obj &obj = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle);
+  ASSERT_EQ(yra::opu::ChannelRequest(obj, obj.channels[1]).deleteChannel(), 0);
+  Results results;
+  for (uint32_t i = 1; i < 100; ++i) ASSERT_EQ(feed({picture(1, i), picture(0, i)}, &results), -1);
+  EXPECT_TRUE(results.empty());
+  EXPECT_EQ(releasedCount(), 200u);
+  EXPECT_EQ(process(picture(0, 100)).frame_id, 100u);
+}
+
+TEST_F(Frames, AFrameWhosePictureEntryIsLostStillComesBack) {
+  pipeline = shared("VPD");
+  algorithms.onFrame = [](uint32_t, const zqyra_sdk_metabuf_s &frame) {
+    const_cast<zqyra_sdk_metabuf_s &>(frame).data[0] = {};
+  };
+  start();
+  Results results;
+  EXPECT_EQ(feed({picture(0, 0)}, &results), 0);
+  EXPECT_TRUE(results.empty());
+  EXPECT_EQ(releasedCount(), 1u);
+}
+
+TEST_F(Frames, EveryWayOfAttachingTheDetectorFindsTheObjects) {
+  for (const char *const how : {R"("instMode": 1)", R"("runmode": 1)", R"("runmode": 4)", R"("batchSize": 4)"}) {
+    pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", )" + std::string(how) + "}";
+    start();
+    for (uint32_t i = 0; i < 3; ++i) {
+      Results results;
+      ASSERT_EQ(feed({picture(3, i), picture(4, i)}, &results), 0);
+      ASSERT_EQ(results.size(), 2u) << how;
+      EXPECT_EQ(results[0]->obj_num + results[1]->obj_num, 2u) << how;
+      EXPECT_EQ(disableCamera(4), 0);
+    }
+    destroy();
+  }
+}
+
+TEST_F(Frames, ADetectorOfEachCameraIsMadeAnewWhenItsPictureChanges) {
+  pipeline = perCamera("OD_YRA_CNN");
+  common += R"(, "image_type_update_channel": 1)";
+  start();
+  Picture frame = picture(0, 0);
+  const auto madeAfter = [&] { return process(frame), detector.made.size(); };
+  EXPECT_EQ(madeAfter(), 1u);
+  frame.fps = 30;
+  EXPECT_EQ(madeAfter(), 1u);
+  frame.image_info.width = 1280;
+  EXPECT_EQ(madeAfter(), 2u);
+  frame.light = frame.image_type = 1;
+  EXPECT_EQ(madeAfter(), 3u);
+  EXPECT_EQ(detector.made.back().imageType, 3u);
+  EXPECT_EQ(madeAfter(), 3u);
+
+  detector.refuseCreations = 1;
+  Results results;
+  ASSERT_EQ(feed({picture(1, 0), picture(1, 1)}, &results), 0);
+  ASSERT_EQ(results.size(), 1u);
+  EXPECT_EQ(results[0]->obj_num, 1u);
+}
+
+TEST_F(Frames, AWarmFrameWithAHundredOutlinedObjectsAllocatesNothing) {
+  detectorKeys += R"(, "output_instanceSegInfo": 1)";
+  detector.objects.resize(100, detector.objects[0]);
+  start();
+  const zqyra_kmt_cb_info_t none{};
+  handle->RegReleaseImageCallBack(handle, &none);
+  Picture frame = picture(0, 0), *pictures[] = {&frame};
+  zqyra_kmt_result_t **results = nullptr;
+  const auto run = [&] {
+    for (int i = 0; i < 100; ++i, ++frame.index) ASSERT_EQ(handle->ProcessImageMulti(handle, 1, pictures, &results), 0);
+  };
+  run();
+  const int before = allocationCount();
+  const uint32_t blocks = yra::heapUsage().allocCount;
+  run();
+  EXPECT_EQ(allocationCount(), before);
+  EXPECT_EQ(yra::heapUsage().allocCount, blocks);
+  EXPECT_EQ(results[0]->obj_ptr[99].attr_num, 2u);
+}
+
+TEST_F(AsyncFrames, ResultsAreTakenInPortions) {
+  start();
+  static std::atomic<int> done;
+  done = 0;
+  const zqyra_kmt_cb_info_t count{{[](void *) { ++done; }}, nullptr};
+  handle->RegProcessDoneCallBack(handle, &count);
+  zqyra_kmt_result_t **list = nullptr, *mine[5];
+  uint32_t num = 3, end = 7;
+  EXPECT_EQ(handle->GetResults(handle, &num, &list), -107);
+  EXPECT_EQ(num, 0u);
+  EXPECT_EQ(handle->GetResultsV2(handle, &(num = 5), mine, &end), -107);
+  EXPECT_EQ(end, 7u);
+
+  for (uint32_t i = 0; i < 8; ++i) ASSERT_EQ(feed({picture(0, i)}), 0);
+  ASSERT_TRUE(eventually([] { return done == 8; }));
+  ASSERT_EQ(handle->GetResults(handle, &(num = 2), &list), 0);
+  EXPECT_EQ((std::vector<uint32_t>{num, list[0]->frame_id, list[1]->frame_id}), (std::vector<uint32_t>{2, 0, 1}));
+  const std::array<uint32_t, 3> portions[] = {{0, 0, 0}, {0xFFFFFFFF, 0, 0}, {2, 2, 0}, {5, 4, 1}};
+  for (const auto [room, given, ended] : portions) {
+    EXPECT_EQ(handle->GetResultsV2(handle, &(num = room), mine, &end), 0);
+    EXPECT_EQ(num, given);
+    EXPECT_EQ(end, ended);
+  }
+}
+
+TEST_F(AsyncFrames, OnlyResultsThatAreOutAreReleased) {
+  start();
+  ASSERT_EQ(feed({picture(0, 0)}), 0);
+  zqyra_kmt_result_t *const result = take(1).at(0);
+  zqyra_kmt_result_t copy = *result;
+  auto *const inside = reinterpret_cast<zqyra_kmt_result_t *>(&result->obj_ptr);
+  // What the application writes into a result must not lead the release astray.
+  result->obj_num = result->obj_ptr[0].attr_num = 1000;
+  result->pic = nullptr;
+  release({nullptr, &copy, inside, result, result});
+  EXPECT_EQ(releasedCount(), 1u);
+  EXPECT_EQ(log.count("is not out, passed over"), 4);
+}
+
+TEST_F(AsyncFrames, TheAlternatePictureIsCopied) {
+  common += R"(, "alg_scene_sub_func": 16)";
+  start();
+  detector.hold();
+  ASSERT_EQ(feed({picture(0, 0)}), 0);
+  detector.awaitFrame();
+  {
+    const auto alternate = std::make_unique<Picture>(picture(0, 1));
+    alternate->image_info.width = 640;
+    Picture infrared = picture(0, 1);
+    infrared.image_type = 2;
+    infrared.pic_ext = alternate.get();
+    ASSERT_EQ(feed({infrared}), 0);
+  }
+  detector.letGo();
+  EXPECT_EQ(take(2).at(1)->obj_num, 1u);
+  EXPECT_EQ(detector.lastPicture.image_info.width, 640u);
+}
+
+TEST_F(AsyncFrames, DestructionReleasesWhatIsInFlightWaitingAndHeld) {
+  pipeline = R"({"algName": "ZQYRA_KMT_ALGID_OD_YRA_CNN", "runmode": 4})";
+  start();
+  for (uint32_t i = 0; i < 40; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
+  take(3);
+  detector.hold();
+  for (uint32_t i = 40; i < 48; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
+  std::thread later([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    detector.letGo();
+  });
+  destroy();
+  later.join();
+  EXPECT_EQ(releasedCount(), 48u);
+}
+
+TEST_F(AsyncFrames, AFeederWaitsUntilAResultIsReleased) {
+  caps.max_channel_nr = 1;
+  common += R"(, "extend_queue_len": 1)";
+  start();
+  std::thread feeder([&] {
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(feed({picture(0, i)}), 0);
+  });
+  const Results first = take(2);
+  EXPECT_TRUE(eventually([&] { return log.has("qOPUPicQue is empty"); }));
+  release(first);
+  EXPECT_EQ(take(1).at(0)->frame_id, 2u);
+  feeder.join();
+}
+
+TEST_F(AsyncFrames, DisablingACameraWaitsForItsResults) {
+  start();
+  ASSERT_EQ(feed({picture(0, 0), picture(1, 0)}), 0);
+  const Results results = take(2);
+  std::thread disabler([&] {
+    EXPECT_EQ(disableCamera(0), 0);
+    EXPECT_EQ(releasedCount(), 1u);
+  });
+  EXPECT_TRUE(eventually([&] { return log.has("delete channel , camera id 0"); }));
+  release({results[results[0]->camera_id]});
+  disabler.join();
+}
+
+TEST_F(AsyncFrames, FourCamerasWhileSettingsChange) {
+  common += R"(, "debug": 1, "container_channels": 2, "extend_queue_len": 2)";
+  detectorKeys += R"(, "output_instanceSegInfo": 1)";
+  start();
+  releaseWhenDone();
+  std::atomic<int> feeding{4};
+  std::vector<std::thread> cameras;
+  for (uint32_t camera = 0; camera < 4; ++camera) {
+    cameras.emplace_back([&, camera] {
+      for (uint32_t i = 0; i < 300; ++i) {
+        if (feed({picture(camera, i)}) != 0) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      }
+      --feeding;
+    });
+  }
+  zqyra_kmt_region_list_t area = rectangle(0, 0, 500, 500);
+  auto region = PARAMETER_SET(region_filter, REGION_FILTER);
+  region.region_detect = &area;
+  auto scene = PARAMETER_SET(alg_scene, ALG_SCENE);
+  for (uint32_t round = 0; round == 0 || feeding > 0; ++round) {
+    region.camera_id = round % 4;
+    EXPECT_EQ(send(region), 0);
+    EXPECT_EQ(send(scene), 0);
+    EXPECT_EQ(debug({"opu", "print", round % 2 ? "frames" : "caps"}), 0);
+    if (round % 4 == 1) {
+      EXPECT_EQ(disableCamera(2), 0);
+    }
+    if (round % 8 != 3) continue;
+    EXPECT_EQ(itf()->SetEnable(itf(), 0), 0);
+    EXPECT_EQ(itf()->SetEnable(itf(), 1), 0);
+  }
+  for (std::thread &camera : cameras) camera.join();
+}
+
+}  // namespace
