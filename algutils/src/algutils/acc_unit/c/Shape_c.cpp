@@ -9,16 +9,13 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
 #include "algutils/src/algutils/common/filter/planes.h"
+#include "algutils/src/algutils/common/point_list.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace {
 
 using Point = zqyra_alg_utils_point2f_tag;
 using RotatedRect = zqyra_alg_utils_rotated_rect_tag;
-
-bool is_matrix_continuous(kepo_matrix_t matrix) {
-  return yra::filter::isDense(matrix);
-}
 
 struct Bounds {
   KEPO_Point_t low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};

@@ -138,3 +138,15 @@ int get_warp_perspective_coeffs_32f(kepo_matrix_t M, float coeffs[9], uint32_t f
 int get_warp_perspective_coeffs_64f(kepo_matrix_t M, double coeffs[9], uint32_t flags) {
   return yra::warp::coefficientsOf(M, yra::warp::Kind::perspective, flags, coeffs);
 }
+
+int get_rotate_matrix(int src_width, int src_height, int dst_width, int dst_height, kepo_matrix_t M, double angle,
+                      double scale) {
+  const auto map = yra::writeView<double>(M);
+  if (!map) return -1;
+  const double radians = angle * (M_PI / 180), a = scale * std::cos(radians), b = scale * std::sin(radians);
+  const double right = src_width - 1, bottom = src_height - 1;
+  const double rows[2][3] = {{a, -b, (dst_width - 1 - a * right + b * bottom) * 0.5},
+                             {b, a, (dst_height - 1 - b * right - a * bottom) * 0.5}};
+  for (int i = 0; i < 6; ++i) *map.at(i / 3, i % 3) = rows[i / 3][i % 3];
+  return 0;
+}

@@ -17,6 +17,11 @@ int get_warp_affine_coeffs_64f(kepo_matrix_t M, double coeffs[6], uint32_t flags
 int get_warp_perspective_coeffs_32f(kepo_matrix_t M, float coeffs[9], uint32_t flags);
 int get_warp_perspective_coeffs_64f(kepo_matrix_t M, double coeffs[9], uint32_t flags);
 
+// Fills M, 2 x 3 of 64F, with the map that turns a source clockwise by so many degrees, scales it and puts its centre
+// on that of the destination. Pixel centres lie on whole numbers. 0, or -1 when M cannot be written.
+int get_rotate_matrix(int src_width, int src_height, int dst_width, int dst_height, kepo_matrix_t M, double angle,
+                      double scale);
+
 namespace yra::warp {
 
 enum class Kind { affine, perspective };
