@@ -64,10 +64,13 @@ class Rule {
         mid_(static_cast<T>(param.mid_val)),
         max_(static_cast<T>(param.max_val)) {}
 
-  T operator()(T value) const {
-    const T lowest = kBands[0] == 'o' ? value : min_, highest = kBands[2] == 'o' ? value : max_;
+  // Of an element or a vector of them.
+  template <class V>
+  V operator()(V value) const {
+    const auto band = [value](char kind, T replacement) { return kind == 'o' ? value : V(replacement - V{}); };
+    const V lowest = band(kBands[0], min_), middle = band(kBands[1], mid_), highest = band(kBands[2], max_);
     if (kBands[1] == '-') return value <= low_ ? lowest : highest;
-    const T upper = value <= high_ ? (kBands[1] == 'o' ? value : mid_) : highest;
+    const V upper = value <= high_ ? middle : highest;
     return value <= low_ ? lowest : upper;
   }
 
@@ -82,19 +85,15 @@ class Rule {
   T low_, high_, min_, mid_, max_;
 };
 
-// The img_thresh_kernel_fn of a type and a mode.
-template <class T, uint32_t kMode>
+// The img_thresh_kernel_fn of a type and a mode. A unit brings kRow(from, to, count, rule), which must work in place.
+template <class T, uint32_t kMode, auto kRow>
 int kernel(void *const src[], void *const dst[], void *const[], void *const[], const uint32_t[], const uint32_t[],
            const uint32_t srcStride[], const uint32_t width[], const uint32_t height[], const uint32_t dstStride[],
            uint32_t num, const img_thresh_param_t *param) {
   const Rule<T, kMode> rule(param->base_param);
   for (uint32_t i = 0; i < num; ++i) {
-    const size_t cols = width[i];
     for (size_t y = 0; y < height[i]; ++y) {
-      const T *const from = static_cast<const T *>(src[i]) + y * srcStride[i];
-      T *const to = static_cast<T *>(dst[i]) + y * dstStride[i];
-#pragma GCC ivdep
-      for (size_t x = 0; x < cols; ++x) to[x] = rule(from[x]);
+      kRow(static_cast<const T *>(src[i]) + y * srcStride[i], static_cast<T *>(dst[i]) + y * dstStride[i], width[i], rule);
     }
   }
   return 0;

@@ -10,9 +10,16 @@ namespace {
 using namespace yra::thresh;
 using Kernels = std::array<img_thresh_kernel_fn, kTypes>;
 
+template <class T, uint32_t kMode>
+void applyToRow(const T *from, T *to, size_t count, const Rule<T, kMode> rule) {
+#pragma GCC ivdep
+  for (size_t x = 0; x < count; ++x) to[x] = rule(from[x]);
+}
+
+template <uint32_t kMode, class... T>
+constexpr Kernels kOfTypes = {kernel<T, kMode, applyToRow<T, kMode>>...};
 template <uint32_t kMode>
-constexpr Kernels kOf = {kernel<uint8_t, kMode>, kernel<int8_t, kMode>,  kernel<uint16_t, kMode>,
-                         kernel<int16_t, kMode>, kernel<int32_t, kMode>, kernel<float, kMode>};
+constexpr Kernels kOf = kOfTypes<kMode, uint8_t, int8_t, uint16_t, int16_t, int32_t, float>;
 
 constexpr Kernels kKernels[kModes] = {kOf<0>, kOf<1>, kOf<2>, kOf<3>, kOf<4>, kOf<5>, kOf<6>, kOf<7>};
 

@@ -8,15 +8,12 @@ namespace {
 using namespace yra;
 using namespace yra::filter;
 
-// Either result may be null.
-int integral_dispatch(kepo_matrix_t src, const kepo_matrix_t *sum, const kepo_matrix_t *sqsum) {
-  const MatrixWindow picture = openMatrix(src, Access::read, Extent::whole);
-  const MatrixWindow sums = sum ? openMatrix(*sum, Access::write, Extent::whole) : MatrixWindow{};
-  const MatrixWindow squares = sqsum ? openMatrix(*sqsum, Access::write, Extent::whole) : MatrixWindow{};
-  if ((sum && !canIntegrate(picture, sums)) || (sqsum && !canIntegrate(picture, squares))) return -1;
-  if ((!sum && !sqsum) || overlap(sums, squares)) return -1;
-  if (sum) integrate(picture, sums, false);
-  if (sqsum) integrate(picture, squares, true);
+// Either list of results may be null.
+int integral_dispatch(const kepo_matrix_t *src, const kepo_matrix_t *sum, const kepo_matrix_t *sqsum, uint32_t i) {
+  Integrals entry;
+  if (!entry.open(src, sum, sqsum, i) || (!sum && !sqsum)) return -1;
+  if (sum) integrate(entry.picture, entry.sums, false);
+  if (sqsum) integrate(entry.picture, entry.squares, true);
   return 0;
 }
 
@@ -24,7 +21,7 @@ int integral_dispatch(kepo_matrix_t src, const kepo_matrix_t *sum, const kepo_ma
 
 int AlgUtilsACCUnit::Integral(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *sum, kepo_matrix_t *sqsum) {
   const int status = forEachInBatch(
-      num, [&](uint32_t i) { return integral_dispatch(src[i], sum ? sum + i : nullptr, sqsum ? sqsum + i : nullptr); });
+      num, [&](uint32_t i) { return integral_dispatch(src, sum, sqsum, i); });
   if (status != 0) ALG_LOG_WARN("integral process failed.\n");
   return status;
 }

@@ -1,5 +1,4 @@
 // Straight lines by the standard Hough transform, and segments by the progressive probabilistic one.
-#include <functional>
 #include <random>
 
 #include "algutils/include/alg_log.h"
@@ -26,6 +25,7 @@ inline int32_t distanceBin(float x, float y, float cos, float sin) {
 void voteAll(const float *xs, const float *ys, int64_t points, const Accumulator &accumulator) {
   constexpr int kBlock = 256;
   const Angles angles(true);
+  std::fill_n(accumulator.votes, accumulator.size(), 0);
   for (int n = 0; n < kAngles; ++n) {
     int32_t *const votes = accumulator.zeroDistance(n);
     for (int64_t first = 0; first < points; first += kBlock) {
@@ -37,36 +37,13 @@ void voteAll(const float *xs, const float *ys, int64_t points, const Accumulator
   }
 }
 
-int findLines(AlgUtilsACCUnit &unit, const Job &job, Param &param) {
-  Accumulator accumulator{int64_t{job.edges().cols()} + job.edges().rows()};
-  const int64_t points = job.countPoints();
-  float *xs, *ys;
-  int32_t *peaks;
-  if (!takeScratch(unit, span(accumulator.votes, accumulator.size()), span(xs, points), span(ys, points),
-                   span(peaks, accumulator.mostPeaks(points)))) {
-    return -1;
-  }
-  std::fill_n(accumulator.votes, accumulator.size(), 0);
-  job.collectPoints(xs, ys);
-  voteAll(xs, ys, points, accumulator);
-
-  // The strongest are written by falling angle and distance.
-  const uint32_t count = accumulator.findPeaks(job.maxLines(), peaks);
-  std::sort(peaks, peaks + count, std::greater<>());
-  for (uint32_t k = 0; k < count; ++k) {
-    const auto rho = static_cast<float>(accumulator.distanceOf(peaks[k]));
-    const float theta = static_cast<float>(accumulator.angleOf(peaks[k])) * kAngleStep;
-    const float cos = std::cos(theta), sin = std::sin(theta);
-    const auto at = [rho](float normal, float along) {
-      return roundTo<int32_t>(std::fma(rho, normal, kHalfLength * along));
-    };
-    job.writeLine(k, {at(cos, -sin), at(sin, cos), at(cos, sin), at(sin, -cos)});
-    if (!param.hough_rho_theta_table) continue;
-    param.hough_rho_theta_table[2 * size_t{k}] = rho;
-    param.hough_rho_theta_table[2 * size_t{k} + 1] = theta;
-  }
-  param.detected_line_number = count;
-  return 0;
+// To either side of the line's point nearest to the origin.
+void findEnds(const Job &, float rho, float cos, float sin, int32_t (&ends)[4]) {
+  const auto at = [rho](float normal, float along) {
+    return roundTo<int32_t>(std::fma(rho, normal, kHalfLength * along));
+  };
+  ends[0] = at(cos, -sin), ends[1] = at(sin, cos);
+  ends[2] = at(cos, sin), ends[3] = at(sin, -cos);
 }
 
 // Pixels vote one by one. As soon as a line has enough votes, its unbroken stretch through the last pixel is a segment,
@@ -166,5 +143,6 @@ int AlgUtilsACCUnit::LineDetect(kepo_matrix_t src, kepo_matrix_t dst, Param *lin
   param.detected_line_number = 0;
   Job job;
   ALG_CHECK_STATUS(job.open(src, dst, param.max_line_number));
-  return (param.mode == ZQYRA_ALG_UTILS_LINE_DETECT_TYPE_HOUGH ? findLines : findSegments)(*this, job, param);
+  if (param.mode == ZQYRA_ALG_UTILS_LINE_DETECT_TYPE_HOUGHP) return findSegments(*this, job, param);
+  return findLines(*this, job, {int64_t{job.edges().cols()} + job.edges().rows(), voteAll, false, findEnds}, param);
 }

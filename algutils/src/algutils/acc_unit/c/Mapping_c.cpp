@@ -33,12 +33,10 @@ void mapLinearly(const MaskedPair &pair, const LinearParam &param) {
   });
 }
 
-// The table begins with the entry of T's smallest value.
 template <class T>
 int lookUp(const MaskedPair &pair, kepo_matrix_t lut) {
-  ALG_CHECK(KEPO_Matrix_Type(lut) == pair.src.type && isDense(lut) && elementCount(lut) >= 1 << 8 * sizeof(T));
-  const uint8_t *const table = readView<uint8_t>(lut).data();
-  if (!table) return -1;
+  const uint8_t *table = nullptr;
+  ALG_CHECK_STATUS(openTable(lut, pair, table));
   mapElements<T>(pair, [table](const T *from, T *to, int count) {
     const uint8_t *const zero = table - std::numeric_limits<T>::min() * int{sizeof(T)};
 #pragma GCC unroll 8

@@ -40,6 +40,19 @@ void countMissing(const VibeRow &given, uint8_t *__restrict missing) {
   }
 }
 
+template <int kChannels>
+void settleDoubts(const VibeRow row, uint8_t *missing) {
+  for (int64_t x = 0; x < row.cols; ++x) {
+    if (missing[x] != 0) missing[x] = searchOthers<kChannels>(row, x, missing[x]);
+  }
+}
+
+// A pixel that lacks no match is kBackground already.
+void segmentRow(const VibeRow &row, uint8_t *result) {
+  countMissing(row, result);
+  (row.channels == 3 ? settleDoubts<3> : settleDoubts<1>)(row, result);
+}
+
 // Whether a pixel lies too far from the line through black and a sample, on which only the brightness changes.
 bool isDistorted(const uint8_t *pixel, const uint8_t *sample) {
   const auto dot = [](const uint8_t *a, const uint8_t *b) -> int64_t {
@@ -133,7 +146,7 @@ int checkVibePlus(const vibe_plus_seq_i *state, kepo_matrix_t gray, kepo_matrix_
 }  // namespace
 
 int AlgUtilsACCUnit::VibeSeq_Segmentation(vibe_seq_i *state, kepo_matrix_t image, kepo_matrix_t fg) {
-  return segmentByVibe(state, image, fg, countMissing);
+  return segmentByVibe(state, image, fg, segmentRow);
 }
 
 int AlgUtilsACCUnit::VibePlusSeq_Segmentation(vibe_plus_seq_i *state, kepo_matrix_t gray, kepo_matrix_t color,

@@ -13,6 +13,9 @@ using ArithmeticRow = void (*)(const void *a, const void *b, void *result, int c
 // fit; -1 for a result without access.
 int combineRows(const kepo_matrix_t *src1, const kepo_matrix_t *src2, const kepo_matrix_t *dst, uint32_t i,
                 const zqyra_alg_utils_arithmetic_param_tag &ctrl, ArithmeticRow row);
+// Whether that would succeed. It announces the accesses and writes nothing.
+bool canCombine(const kepo_matrix_t *src1, const kepo_matrix_t *src2, const kepo_matrix_t *dst, uint32_t i,
+                const zqyra_alg_utils_arithmetic_param_tag &ctrl);
 
 // One element of the result, which was `old` before. For all modes that keep the type.
 template <uint32_t kMode, class T>

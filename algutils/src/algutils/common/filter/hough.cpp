@@ -1,6 +1,9 @@
 #include "algutils/src/algutils/common/filter/hough.h"
 
+#include <functional>
+
 #include "algutils/include/alg_log.h"
+#include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace yra::hough {
 
@@ -76,6 +79,35 @@ uint32_t Accumulator::findPeaks(uint32_t limit, int32_t *cells) const {
   std::partial_sort(cells, cells + kept, cells + count,
                     [this](int32_t a, int32_t b) { return votes[a] != votes[b] ? votes[a] > votes[b] : a < b; });
   return kept;
+}
+
+int findLines(AlgUtilsACCUnit &unit, const Job &job, const Method &method,
+              zqyra_alg_utils_line_detect_info_param_tag &param) {
+  Accumulator accumulator{method.reach};
+  const int64_t points = job.countPoints();
+  float *xs, *ys;
+  int32_t *peaks;
+  if (!takeScratch(unit, span(accumulator.votes, accumulator.size()), span(xs, points), span(ys, points),
+                   span(peaks, accumulator.mostPeaks(points)))) {
+    return -1;
+  }
+  job.collectPoints(xs, ys);
+  method.vote(xs, ys, points, accumulator);
+
+  const uint32_t count = accumulator.findPeaks(job.maxLines(), peaks);
+  if (!method.strongestFirst) std::sort(peaks, peaks + count, std::greater<>());
+  for (uint32_t k = 0; k < count; ++k) {
+    const auto rho = static_cast<float>(accumulator.distanceOf(peaks[k]));
+    const float theta = static_cast<float>(accumulator.angleOf(peaks[k])) * kAngleStep;
+    int32_t ends[4];
+    method.findEnds(job, rho, std::cos(theta), std::sin(theta), ends);
+    job.writeLine(k, ends);
+    if (!param.hough_rho_theta_table) continue;
+    param.hough_rho_theta_table[2 * size_t{k}] = rho;
+    param.hough_rho_theta_table[2 * size_t{k} + 1] = theta;
+  }
+  param.detected_line_number = count;
+  return 0;
 }
 
 }  // namespace yra::hough

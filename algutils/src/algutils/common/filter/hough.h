@@ -1,6 +1,7 @@
 // What the Hough transforms of all units share: the edge pixels, the accumulator with its peaks, and the list of lines.
 #pragma once
 
+#include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
 namespace yra::hough {
@@ -57,5 +58,20 @@ struct Accumulator {
   int64_t reach;
   int32_t *votes = nullptr;
 };
+
+// How a unit does the standard transform.
+struct Method {
+  int64_t reach;  // of the accumulator
+  // Sets every cell of the accumulator.
+  void (*vote)(const float *xs, const float *ys, int64_t points, const Accumulator &accumulator);
+  bool strongestFirst;  // or else the strongest lines go by falling angle and distance
+  // x1, y1, x2, y2 of the line at the distance rho from the origin, along a normal of this cosine and sine.
+  void (*findEnds)(const Job &job, float rho, float cos, float sin, int32_t (&ends)[4]);
+};
+
+// The standard transform, in the unit's scratch memory. Writes the lines, their number and the table of rho and theta.
+// 0, or -1 without memory.
+int findLines(AlgUtilsACCUnit &unit, const Job &job, const Method &method,
+              zqyra_alg_utils_line_detect_info_param_tag &param);
 
 }  // namespace yra::hough

@@ -34,30 +34,13 @@ int addBlocks(const uint8_t *pixels, const uint32_t *above, uint32_t *sums, int 
   return x;
 }
 
-template <class Sum, bool kSquares>
-void addRow(const uint8_t *pixels, const Sum *above, Sum *sums, int cols) {
-  Sum running = 0;
-  int x = 0;
-  if constexpr (std::is_integral_v<Sum> && !kSquares) x = addBlocks(pixels, above, sums, cols, running);
-#pragma GCC unroll 4
-  for (; x < cols; ++x) {
-    running += static_cast<Sum>(kSquares ? pixels[x] * pixels[x] : pixels[x]);
-    sums[x] = above[x] + running;
+struct PortableBlocks {
+  template <bool kSquares, class Sum>
+  static int add(const uint8_t *pixels, const Sum *above, Sum *sums, int cols, Sum &running) {
+    if constexpr (std::is_integral_v<Sum> && !kSquares) return addBlocks(pixels, above, sums, cols, running);
+    return 0;
   }
-}
-
-template <class Sum>
-void integrateAs(const GreyView &picture, const MatrixView<Sum> &sums, bool squares) {
-  const int margin = sums.cols() - picture.cols();
-  const auto add = squares ? addRow<Sum, true> : addRow<Sum, false>;
-  // Without a margin, the cleared row is the one above itself.
-  std::fill_n(sums.row(0), sums.cols(), Sum{});
-  for (int y = 0; y < picture.rows(); ++y) {
-    Sum *const row = sums.row(y + margin);
-    row[0] = 0;
-    add(picture.row(y), sums.row(std::max(y + margin - 1, 0)) + margin, row + margin, picture.cols());
-  }
-}
+};
 
 }  // namespace
 
@@ -69,14 +52,14 @@ bool canIntegrate(const MatrixWindow &picture, const MatrixWindow &sums) {
 }
 
 void integrate(const MatrixWindow &picture, const MatrixWindow &sums, bool squares) {
-  switch (sums.type) {
-    case KEPO_MATRIX_32S:
-      return integrateAs(GreyView(picture), MatrixView<uint32_t>(sums), squares);
-    case KEPO_MATRIX_32F:
-      return integrateAs(GreyView(picture), MatrixView<float>(sums), squares);
-    default:
-      return integrateAs(GreyView(picture), MatrixView<double>(sums), squares);
-  }
+  integrateBy<PortableBlocks>(picture, sums, squares);
+}
+
+bool Integrals::open(const kepo_matrix_t *src, const kepo_matrix_t *sum, const kepo_matrix_t *sqsum, uint32_t i) {
+  picture = openMatrix(src[i], Access::read, Extent::whole);
+  sums = sum ? openMatrix(sum[i], Access::write, Extent::whole) : MatrixWindow{};
+  squares = sqsum ? openMatrix(sqsum[i], Access::write, Extent::whole) : MatrixWindow{};
+  return (!sum || canIntegrate(picture, sums)) && (!sqsum || canIntegrate(picture, squares)) && !overlap(sums, squares);
 }
 
 }  // namespace yra::filter

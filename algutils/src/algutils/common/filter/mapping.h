@@ -4,6 +4,7 @@
 #include <bitset>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
 namespace yra::filter {
@@ -62,6 +63,13 @@ void mapElements(const MaskedPair &pair, const Map &map) {
     map(from, pair.mask.data ? mapped : to, count);
     if (pair.mask.data) chooseByMask(GreyView(pair.mask).row(y) + x, mapped, from, to, count);
   });
+}
+
+// The entries of a table with one for each value of the pair's type, from its smallest on. 0, -1 without access, or -2.
+inline int openTable(kepo_matrix_t lut, const MaskedPair &pair, const uint8_t *&entries) {
+  ALG_CHECK(KEPO_Matrix_Type(lut) == pair.src.type && isDense(lut) && elementCount(lut) >= 1 << 8 * pair.src.steps[1]);
+  entries = readView<uint8_t>(lut).data();
+  return entries ? 0 : -1;
 }
 
 // What is hidden of a pair, and by what.

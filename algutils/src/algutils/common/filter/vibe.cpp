@@ -1,7 +1,6 @@
 #include "algutils/src/algutils/common/filter/vibe.h"
 
 #include "algutils/include/alg_log.h"
-#include "algutils/src/algutils/common/filter/background.h"
 
 namespace yra::filter {
 namespace {
@@ -18,26 +17,9 @@ int checkVibe(const vibe_seq_i *state, kepo_matrix_t image, kepo_matrix_t fg) {
   return 0;
 }
 
-// A sample that matches changes places with the pixel's sample in a history image, where the next frame meets it
-// sooner.
-template <int kChannels>
-void searchSamples(const VibeRow row, int perPixel, uint8_t *samples, uint8_t *swapped, uint8_t *missing) {
-  for (int64_t x = 0; x < row.cols; ++x) {
-    int lacking = missing[x];
-    if (lacking == 0) continue;
-    uint8_t *sample = samples + x * perPixel * kChannels;
-    for (int t = 0; t < perPixel && lacking > 0; ++t, sample += kChannels) {
-      if (pixelDistance<kChannels>(row.pixels + x * kChannels, sample) > row.radius) continue;
-      std::swap_ranges(sample, sample + kChannels, swapped + x * kChannels);
-      --lacking;
-    }
-    missing[x] = lacking > 0 ? kForeground : kBackground;
-  }
-}
-
 }  // namespace
 
-int segmentByVibe(vibe_seq_i *state, kepo_matrix_t image, kepo_matrix_t fg, CountMissing countMissing) {
+int segmentByVibe(vibe_seq_i *state, kepo_matrix_t image, kepo_matrix_t fg, SegmentRow segmentRow) {
   ALG_CHECK(state != NULL);
   if (state->channels != 1 && state->channels != 3) return -1;
   ALG_CHECK_STATUS(checkVibe(state, image, fg));
@@ -52,16 +34,18 @@ int segmentByVibe(vibe_seq_i *state, kepo_matrix_t image, kepo_matrix_t fg, Coun
   state->last_swapped = (state->last_swapped + 1) % kVibeImages;
   const bool colour = state->channels == 3;
   const int64_t rowBytes = int64_t{state->width} * state->channels, imageBytes = rowBytes * state->height;
-  const auto radius =
-      static_cast<int>(std::clamp<int64_t>(int64_t{state->match_threshold} * (colour ? 7 : 1), -1, 765));
+  VibeRow row{};
+  row.cols = state->width;
+  row.channels = state->channels;
+  row.radius = static_cast<int>(std::clamp<int64_t>(int64_t{state->match_threshold} * (colour ? 7 : 1), -1, 765));
+  row.needed = static_cast<uint8_t>(state->match_num);
+  row.othersPerPixel = perPixel;
   for (int y = 0; y < state->height; ++y) {
-    VibeRow row{GreyView(from).row(y), {},     state->width,
-                state->channels,       radius, static_cast<uint8_t>(state->match_num)};
+    row.pixels = GreyView(from).row(y);
     for (int k = 0; k < kVibeImages; ++k) row.samples[k] = images + k * imageBytes + y * rowBytes;
-    uint8_t *const result = MatrixView<uint8_t>(to).row(y);
-    countMissing(row, result);
-    (colour ? searchSamples<3> : searchSamples<1>)(row, perPixel, samples + y * rowBytes * perPixel,
-                                                   images + state->last_swapped * imageBytes + y * rowBytes, result);
+    row.others = samples + y * rowBytes * perPixel;
+    row.swapped = images + state->last_swapped * imageBytes + y * rowBytes;
+    segmentRow(row, MatrixView<uint8_t>(to).row(y));
   }
   return 0;
 }
