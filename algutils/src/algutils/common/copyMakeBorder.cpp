@@ -36,17 +36,21 @@ void copyBackwards(const uint8_t *last, int size, int64_t count, uint8_t *to) {
 void yra::EndlessRow::copy(int64_t first, int64_t count, uint8_t *to) const {
   const bool periodic = mode > ZQYRA_ALG_UTILS_BORDER_REPLICATE && cols > 1;
   for (int64_t p = first, end = first + count; p < end;) {
-    const int index = borderIndex(p, cols, mode);
+    const int index = borderIndex(p, cols, mode), next = periodic ? borderIndex(p + 1, cols, mode) : 0;
     const uint8_t *const element = data + int64_t{std::max(index, 0)} * elementSize;
     int64_t run = end - p;
     if (!periodic && (p < 0 || p >= cols)) {
       if (p < 0) run = std::min(run, -p);
       repeat(index < 0 ? value : element, elementSize, run, to);
-    } else if (periodic && borderIndex(p + 1, cols, mode) == index - 1) {
+    } else if (periodic && next == index - 1) {
       run = std::min<int64_t>(run, index + 1);
-      copyBackwards(element, elementSize, run, to);
+      if (reverse) {
+        reverse(element - (run - 1) * elementSize, to, run);
+      } else {
+        copyBackwards(element, elementSize, run, to);
+      }
     } else {
-      const bool turns = periodic && borderIndex(p + 1, cols, mode) == index;
+      const bool turns = periodic && next == index;
       run = std::min<int64_t>(run, turns ? 1 : cols - index);
       memcpy(to, element, run * elementSize);
     }

@@ -60,6 +60,8 @@ struct EndlessRow {
   int elementSize;  // bytes
   uint32_t mode;
   const void *value = nullptr;  // the element outside under the constant mode; null: zeros
+  // For mirrored runs, where there is a faster way than element by element.
+  void (*reverse)(const uint8_t *src, uint8_t *dst, int64_t count) = nullptr;
 
   // Writes so many elements from column `first` on, to other memory than the row's.
   void copy(int64_t first, int64_t count, uint8_t *to) const;

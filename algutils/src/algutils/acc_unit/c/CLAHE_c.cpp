@@ -22,11 +22,7 @@ void blendStrip(const uint32_t *levels, int first, int count, const ClaheBlock &
 }
 
 void blend(const ClaheBlock &block) {
-  uint32_t tables[256];  // all four in one, for one look-up a pixel
-  for (int g = 0; g < 256; ++g) {
-    tables[g] =
-        block.upperLeft[g] | block.upperRight[g] << 8 | block.lowerLeft[g] << 16 | uint32_t{block.lowerRight[g]} << 24;
-  }
+  const std::array<uint32_t, 256> tables = block.packTables();
   for (int y = 0; y < block.height; ++y) {
     for (int first = 0; first < block.width; first += kStrip) {
       const int count = std::min(block.width - first, kStrip);
@@ -42,5 +38,5 @@ void blend(const ClaheBlock &block) {
 
 int AlgUtilsACCUnit::CLAHE(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                            zqyra_alg_utils_CLAHE_param_tag *ctrl) {
-  return yra::filter::equalizeTiles(*this, src, num, dst, *ctrl, {blend, false});
+  return yra::filter::equalizeTiles(*this, src, num, dst, *ctrl, {blend, false, "Matrix_Create failed"});
 }

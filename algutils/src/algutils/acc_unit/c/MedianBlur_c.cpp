@@ -2,12 +2,11 @@
 //
 // Small windows go through a sorting network, which has no branches and so serves a whole vector of columns at once.
 // Large windows of bytes keep a histogram that slides along the row.
-#include <array>
-
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/filter/planes.h"
+#include "algutils/src/algutils/common/filter/sorting_network.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace {
@@ -18,20 +17,6 @@ using namespace yra::filter;
 constexpr int kLaneBytes = 256;    // of the columns that are sorted at a time
 constexpr int kSlidingAbove = 81;  // elements of a window
 
-// Calls exchange(i, j), i < j, for the comparators of Batcher's merge exchange sort of n elements.
-template <class Exchange>
-constexpr void forEachComparator(int64_t n, const Exchange &exchange) {
-  int64_t top = 1;
-  while (2 * top < n) top *= 2;
-  for (int64_t p = top; p > 0; p /= 2) {
-    for (int64_t q = top, r = 0, d = p; d > 0; d = q - p, q /= 2, r = p) {
-      for (int64_t i = 0; i < n - d; ++i) {
-        if ((i & p) == r) exchange(i, i + d);
-      }
-    }
-  }
-}
-
 template <class T>
 void order(T &low, T &high) {
   const T smaller = std::min(low, high);
@@ -39,26 +24,14 @@ void order(T &low, T &high) {
   low = smaller;
 }
 
-template <int kCount>
-struct Network {
-  constexpr Network() {
-    forEachComparator(kCount, [this](int i, int j) { comparators[size++] = {i, j}; });
-  }
-  std::array<int, 2> comparators[kCount * kCount] = {};
-  int size = 0;
-};
-
 // The window of one output element: its elements are at these distances, in bytes, from its upper left corner.
 struct Window {
   const int64_t *offsets;
   int64_t count;
 };
 
-// The network is spelt out, so that the values stay in registers and what the median does not depend on falls away.
-template <class T, int kCount, size_t... kStep>
-[[gnu::flatten]] void unrolledRow(const uint8_t *corner, const Window &window, T *__restrict out, int cols,
-                                  std::index_sequence<kStep...>) {
-  static constexpr Network<kCount> kNetwork;
+template <class T, int kCount>
+[[gnu::flatten]] void unrolledRow(const uint8_t *corner, const Window &window, T *__restrict out, int cols) {
   const T *rows[kCount];
   for (int k = 0; k < kCount; ++k) rows[k] = reinterpret_cast<const T *>(corner + window.offsets[k]);
 #pragma GCC ivdep
@@ -66,14 +39,9 @@ template <class T, int kCount, size_t... kStep>
     T values[kCount];
 #pragma GCC unroll 32
     for (int k = 0; k < kCount; ++k) values[k] = rows[k][x];
-    (order(values[kNetwork.comparators[kStep][0]], values[kNetwork.comparators[kStep][1]]), ...);
+    sortUnrolled(values, [](T &low, T &high) { order(low, high); });
     out[x] = values[kCount / 2];
   }
-}
-
-template <class T, int kCount>
-void unrolledRow(const uint8_t *corner, const Window &window, T *out, int cols) {
-  unrolledRow<T, kCount>(corner, window, out, cols, std::make_index_sequence<Network<kCount>().size>());
 }
 
 // lanes: kLaneBytes for each element of the window.

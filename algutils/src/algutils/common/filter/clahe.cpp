@@ -100,11 +100,18 @@ int equalize(const MatrixWindow &src, const MatrixWindow &dst, const Param &para
 
 }  // namespace
 
+std::array<uint32_t, 256> ClaheBlock::packTables() const {
+  std::array<uint32_t, 256> tables;
+  for (int g = 0; g < 256; ++g)
+    tables[g] = upperLeft[g] | upperRight[g] << 8 | lowerLeft[g] << 16 | uint32_t{lowerRight[g]} << 24;
+  return tables;
+}
+
 int equalizeTiles(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *dst,
                   const Param &ctrl, const ClaheTools &tools) {
   Table *const tables = unit.scratch<Table>(uint64_t{ctrl.number_x} * ctrl.number_y);
   if (!tables) {
-    ALG_LOG_ERR_AT((Where{"CLAHE", __LINE__}), "Matrix_Create failed\n");
+    ALG_LOG_ERR_AT((Where{"CLAHE", __LINE__}), "%s\n", tools.noMemoryText);
     return -1;
   }
   const auto pair = [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {

@@ -2,6 +2,8 @@
 // between the tiles' centres. A unit brings the blend of a block's four tables.
 #pragma once
 
+#include <array>
+
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
@@ -9,6 +11,9 @@ namespace yra::filter {
 
 // Never empty. The destination may be the source.
 struct ClaheBlock {
+  // All four tables in one, for one look-up a pixel: in the order below, from the lowest byte.
+  std::array<uint32_t, 256> packTables() const;
+
   const uint8_t *src;
   uint8_t *dst;
   int64_t srcStep, dstStep;
@@ -18,7 +23,8 @@ struct ClaheBlock {
 
 struct ClaheTools {
   void (*blend)(const ClaheBlock &block);
-  bool fused;  // whether a bin's level is scaled and shifted with one rounding
+  bool fused;                // whether a bin's level is scaled and shifted with one rounding
+  const char *noMemoryText;  // for the log
 };
 
 // The whole operation, with its tables in the unit's scratch memory.

@@ -140,7 +140,7 @@ int labelRegions(AlgUtilsACCUnit &unit, kepo_matrix_t src, kepo_matrix_t labels,
   const MatrixWindow to = openMatrix(labels, Access::readWrite, Extent::whole);
   ALG_CHECK_STATUS(checkPlanes(from, to));
   ALG_CHECK(from.sizes[0] <= INT16_MAX && from.sizes[1] <= INT16_MAX);
-  if (to.type != KEPO_MATRIX_8U && to.type != KEPO_MATRIX_16U && to.type != KEPO_MATRIX_32S) {
+  if (!isLabelType(to.type)) {
     ALG_LOG_ERR_AT((Where{"CCL_c", __LINE__}), "labels_data_type %d is not supported\n", to.type);
     return -1;
   }

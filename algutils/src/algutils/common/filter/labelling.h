@@ -11,6 +11,10 @@ namespace yra::filter {
 // its last, row after row. The step is in bytes.
 using ScanRuns = void (*)(const uint8_t *src, int width, int rows, int64_t step, int32_t *counts, int16_t *bounds);
 
+constexpr bool isLabelType(uint32_t type) {
+  return type == KEPO_MATRIX_8U || type == KEPO_MATRIX_16U || type == KEPO_MATRIX_32S;
+}
+
 struct Labelling {
   ScanRuns scan;  // for the source's type, 8U or 16U
   int connectivity;

@@ -30,6 +30,13 @@ bool isPlane(const MatrixWindow &window) {
   return (reinterpret_cast<uintptr_t>(window.data) | window.steps[0]) % (window.steps[1] / window.channels) == 0;
 }
 
+bool arePlanesOf(const kepo_matrix_t *batch, uint32_t num, uint32_t type) {
+  return std::all_of(batch, batch + num, [type](kepo_matrix_t matrix) {
+    return static_cast<uint32_t>(KEPO_Matrix_Type(matrix)) == type && KEPO_Matrix_Ndims(matrix) == 2 &&
+           KEPO_Matrix_Stepi(matrix, 1) == KEPO_Matrix_ElementSize(matrix);
+  });
+}
+
 bool isDense(kepo_matrix_t matrix) {
   int64_t step = KEPO_Matrix_ElementSize(matrix);
   for (int d = KEPO_Matrix_Ndims(matrix) - 1; d >= 0; --d) {
