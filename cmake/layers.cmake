@@ -31,9 +31,10 @@ function(yra_library)
   endforeach()
 
   add_library(yra SHARED ${objects})
+  add_library(yra::yra ALIAS yra)
   set_target_properties(yra PROPERTIES LINKER_LANGUAGE CXX VERSION ${PROJECT_VERSION}
                         SOVERSION ${PROJECT_VERSION_MAJOR} LINK_DEPENDS ${PROJECT_SOURCE_DIR}/sdk/exports.map)
-  target_include_directories(yra INTERFACE ${PROJECT_SOURCE_DIR}/sdk/include)
+  target_include_directories(yra INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/sdk/include>)
   # Once loaded it stays: the environment and the ends of threads point into it.
   target_link_options(yra PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map -Wl,-z,nodelete)
   target_link_libraries(yra PRIVATE ${libs})
@@ -42,4 +43,10 @@ function(yra_library)
   target_sources(yra_internal INTERFACE ${objects})
   target_include_directories(yra_internal INTERFACE ${PROJECT_SOURCE_DIR})
   target_link_libraries(yra_internal INTERFACE ${libs})
+endfunction()
+
+# For a program that runs the sample model: builds it, and defines YRA_SAMPLE as its folder.
+function(yra_runs_sample target)
+  add_dependencies(${target} sample)
+  target_compile_definitions(${target} PRIVATE YRA_SAMPLE="${YRA_SAMPLE}")
 endfunction()

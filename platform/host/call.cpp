@@ -36,6 +36,7 @@ struct Calls {
 std::mutex mutex;
 std::map<std::string, Calls, std::less<>> callsByName;  // under "" those of all functions
 uint32_t failed = 0;
+const char *lastFailed = "";
 Chip theChip;
 
 // Services are those of a process: a forked one has none.
@@ -74,6 +75,7 @@ int countCall(const char *function) {
     if (result == 0) result = passFault(counted.fault);
   }
   failed += result != 0;
+  if (result != 0) lastFailed = function;
   return result;
 }
 
@@ -144,6 +146,11 @@ void setChip(const Chip &chip) {
 void failCalls(const char *function, uint32_t skip, uint32_t times, int result) {
   std::lock_guard<std::mutex> guard(mutex);
   callsOf(function ? function : "").fault = {skip, times, result};
+}
+
+const char *lastFailedCall() {
+  std::lock_guard<std::mutex> guard(mutex);
+  return lastFailed;
 }
 
 uint32_t failedCalls() {

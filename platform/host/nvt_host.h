@@ -16,6 +16,8 @@ constexpr int kFailure = -77;
 void failCalls(const char *function, uint32_t skip = 0, uint32_t times = 1, int result = kFailure);
 // How many calls have failed so since the last reset.
 uint32_t failedCalls();
+// The name of the last of them.
+const char *lastFailedCall();
 // Calls of a function since the last reset; null: of all.
 uint32_t calls(const char *function = nullptr);
 // Forgets what shall fail and sets the counts to 0.

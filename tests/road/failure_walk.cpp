@@ -5,8 +5,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
 #include <opencv2/core/utility.hpp>
+#include <string_view>
 #include <thread>
 
 #include "platform/host/nvt_host.h"
@@ -73,6 +75,21 @@ Verdict walk(const Road &road, int step, bool fromThereOn, int kept) {
   return failing_heap::liveBlocks() - before > kept ? kBlocksLost : kSound;
 }
 
+bool givesBack(std::string_view call) {
+  const std::string_view words[] = {"free", "release", "munmap", "uninit", "close", "stop"};
+  return std::any_of(std::begin(words), std::end(words), [&](auto word) { return call.find(word) != call.npos; });
+}
+
+Verdict walkOnFailingChip(const Road &road, int step) {
+  nvt_host::failCalls(nullptr, step);
+  const Outcome outcome = road();
+  if (nvt_host::failedCalls() == 0) return outcome == Outcome::arrived ? kNothingFailed : kWrong;
+  if (givesBack(nvt_host::lastFailedCall())) return kSound;
+  if (outcome == Outcome::wrong) return kWrong;
+  if (!(nvt_host::usage() == nvt_host::Usage{})) return kChipNotIdle;
+  return road() == Outcome::arrived ? kSound : kNoSecondWalk;
+}
+
 // Starts walks side by side until one has met no failure. WALK_STEP=n in the environment takes only that step, with the
 // library's log.
 void walkAll(const char *how, const std::function<Verdict(int step)> &walkAt) {
@@ -123,4 +140,8 @@ void walkWithFailingAllocations(const Road &road) {
 
   walkAll("once", [&](int step) { return walk(road, step, false, kept); });
   walkAll("from there on", [&](int step) { return walk(road, step, true, kept); });
+}
+
+void walkWithFailingVendorCalls(const Road &road) {
+  walkAll("on the chip", [&](int step) { return walkOnFailingChip(road, step); });
 }

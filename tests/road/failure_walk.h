@@ -17,5 +17,9 @@ using Road = std::function<Outcome()>;
 // walk may crash, hang, be wrong or leave something taken, and after each the road must work again.
 void walkWithFailingAllocations(const Road &road);
 
+// The same with each call of the chip's services, once. When a call fails that gives something back, that may stay
+// taken.
+void walkWithFailingVendorCalls(const Road &road);
+
 // Runs the function in a process of its own without output, and answers its exit status; -1 for a crash or a hang.
 int exitStatusOf(const std::function<int()> &function);

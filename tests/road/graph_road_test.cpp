@@ -120,6 +120,10 @@ TEST_F(GraphRoad, SurvivesEveryFailedAllocation) {
   walkWithFailingAllocations(road);
 }
 
+TEST_F(GraphRoad, SurvivesEveryFailedVendorCall) {
+  walkWithFailingVendorCalls(road);
+}
+
 // The handler is older than whatever the library makes at its first use, and so runs after the destructors of that.
 // It runs no network, since the library beneath the stand-in is gone by then.
 TEST_F(GraphRoad, WorksWhileTheProcessExits) {
