@@ -76,6 +76,7 @@ Verdict walk(const Road &road, int step, bool fromThereOn, int kept) {
 }
 
 bool givesBack(std::string_view call) {
+  if (call == "hd_common_mem_get") return true;  // A block is looked up before it is freed.
   const std::string_view words[] = {"free", "release", "munmap", "uninit", "close", "stop"};
   return std::any_of(std::begin(words), std::end(words), [&](auto word) { return call.find(word) != call.npos; });
 }
