@@ -115,8 +115,27 @@ const Row stereo("stereo mapping", "point", kTwoThirds, [](Count &count) {
   Matrix points({kLines, 2 * kCols}, KEPO_MATRIX_16S, 0, kRows), references({kLines, 2}, KEPO_MATRIX_16S);
   Matrix counts({kLines}, KEPO_MATRIX_16S, kCols, kCols + 1), scores({kLines, kCols}, KEPO_MATRIX_32F);
   Matrix disparities({kRows, kCols}, KEPO_MATRIX_16U, 16, 1024);
-  zqyra_alg_utils_stereo_mapping_param_tag param{kCols, kRows, kCols, kRows, kLines, 1, 1, 0, 0, 0, 0, 800, 1, 640, 360, 800, 800, 640, 360,
-    {1, 0, 0, 0, 1, 0, 0, 0, 1}, {1, 0, 0, 1, 0, 1, 0, 0, 0, 0, 1, 0}};
+  zqyra_alg_utils_stereo_mapping_param_tag param{kCols,
+                                                 kRows,
+                                                 kCols,
+                                                 kRows,
+                                                 kLines,
+                                                 1,
+                                                 1,
+                                                 0,
+                                                 0,
+                                                 0,
+                                                 0,
+                                                 800,
+                                                 1,
+                                                 640,
+                                                 360,
+                                                 800,
+                                                 800,
+                                                 640,
+                                                 360,
+                                                 {1, 0, 0, 0, 1, 0, 0, 0, 1},
+                                                 {1, 0, 0, 1, 0, 1, 0, 0, 0, 0, 1, 0}};
   count.units(kLines * kCols, [&](auto &unit) {
     return unit.StereoMapping(points, references, counts, scores, scores, disparities.mat.ptr<uint16_t>(), &param);
   });

@@ -93,7 +93,8 @@ int kernel(void *const src[], void *const dst[], void *const[], void *const[], c
   const Rule<T, kMode> rule(param->base_param);
   for (uint32_t i = 0; i < num; ++i) {
     for (size_t y = 0; y < height[i]; ++y) {
-      kRow(static_cast<const T *>(src[i]) + y * srcStride[i], static_cast<T *>(dst[i]) + y * dstStride[i], width[i], rule);
+      kRow(static_cast<const T *>(src[i]) + y * srcStride[i], static_cast<T *>(dst[i]) + y * dstStride[i], width[i],
+           rule);
     }
   }
   return 0;

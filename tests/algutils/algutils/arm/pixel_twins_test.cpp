@@ -90,7 +90,7 @@ TEST_F(Twins, LinearMappingAlsoWhereItIsHandedOver) {
   const struct {
     uint32_t type;
     float scale, bias;
-  } lines[] = {{k8U, 1, 100},     {k8U, -1, -255}, {k8U, -1, 255},  {k8U, 250, -32000},
+  } lines[] = {{k8U, 1, 100},      {k8U, -1, -255}, {k8U, -1, 255}, {k8U, 250, -32000},
                {k8U, 0.5f, 0.25f}, {k8U, 200, 0},   {k16U, 3, -100}};
   for (const auto &line : lines) {
     for (const uint32_t mode : {kSaturate, kTruncate, kZigzag}) {

@@ -18,7 +18,8 @@ TEST_F(Twins, VibeAndItsModel) {
           yra::OwnedBuffer images, samples;
           int status = model(images, 4);
           status |= model(samples, others);
-          vibe_seq_i state{0, make.width, 2, channels, 4 + others, radius, int(1 + make.random() % 3), 0, images, samples, 2};
+          vibe_seq_i state{0, make.width, 2,       channels, 4 + others, radius, int(1 + make.random() % 3),
+                           0, images,     samples, 2};
           for (int frame = 0; frame < 2; ++frame) {
             const Operand image = make.input({2, make.width}, KEPO_MATRIX_MAKETYPE(KEPO_MATRIX_8U, channels));
             status |= on.VibeSeq_Segmentation(&state, image, make.output({2, make.width}, KEPO_MATRIX_8U));
@@ -38,8 +39,27 @@ TEST_F(Twins, StereoMapping) {
         [=](auto &on, Operands &make) {
           constexpr int kRows = 12, kLines = 3;
           const int slots = std::max(make.width, kRows);
-          zqyra_alg_utils_stereo_mapping_param_tag param{make.width, kRows, 40, 10, kLines, 2, 2, 0.25, -0.75, 1, 3, 30, 2, 5, 4, 28, 31, 6, 3,
-              {1, 0.25, 0, 0, 1, 0.5, 0, 0, horizon}, {1, 0.01, 0, 0.5, 0.02, 1, 0, 0, 0, 0.001, 1, 0.1}};
+          zqyra_alg_utils_stereo_mapping_param_tag param{make.width,
+                                                         kRows,
+                                                         40,
+                                                         10,
+                                                         kLines,
+                                                         2,
+                                                         2,
+                                                         0.25,
+                                                         -0.75,
+                                                         1,
+                                                         3,
+                                                         30,
+                                                         2,
+                                                         5,
+                                                         4,
+                                                         28,
+                                                         31,
+                                                         6,
+                                                         3,
+                                                         {1, 0.25, 0, 0, 1, 0.5, 0, 0, horizon},
+                                                         {1, 0.01, 0, 0.5, 0.02, 1, 0, 0, 0, 0.001, 1, 0.1}};
           const uint16_t levels[] = {0, 16, 100, 333, 500, 700, 1200, 2048, 2049, 64, 200};
           std::vector<uint16_t> disparities(kRows * make.width);
           for (uint16_t &disparity : disparities) disparity = levels[make.random() % std::size(levels)];
@@ -93,6 +113,17 @@ TEST_F(Lines, ComeByVotesThenByAngleAndEndAtTheEdges) {
   EXPECT_EQ((Values{ends[0] - ends[1], ends[2] - ends[3]}), (Values{40, 40}));
   EXPECT_EQ(Values(ends.begin() + 4, ends.end()), (Values{30, 0, 30, 199, 0, 10, 204, 10}));
   EXPECT_EQ(detect(1), Values(ends.begin(), ends.begin() + 4));
+}
+
+TEST_F(Lines, AreThePortableUnitsWithOtherEnds) {
+  draw(30, 20, 0, 1, 150);
+  EXPECT_EQ(detect(0), (Values{30, 0, 30, 199}));
+  float theirs[2] = {};
+  zqyra_alg_utils_line_detect_info_param_tag param{ZQYRA_ALG_UTILS_LINE_DETECT_TYPE_HOUGH, 1, 0, theirs};
+  ASSERT_EQ(unit.LineDetect(edges, lines, &param), 0);
+  EXPECT_EQ(Floats(table, table + 2), Floats(theirs, theirs + 2));
+  EXPECT_EQ((Values{lines.stored({0, 0}), lines.stored({0, 1}), lines.stored({0, 2}), lines.stored({0, 3})}),
+            (Values{30, 1000, 30, -1000}));
 }
 
 TEST_F(Lines, SegmentsAreThePortableUnitsAndNarrowResultsAreRefused) {

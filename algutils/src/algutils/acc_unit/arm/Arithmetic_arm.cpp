@@ -14,10 +14,16 @@ using namespace yra::filter;
 
 #if defined(__ARM_NEON)
 // The distance of two signed numbers saturates, as their difference does.
-#define SATURATING(VECTOR, SUFFIX, DISTANCE)                                \
-  VECTOR sum(VECTOR a, VECTOR b) { return vqaddq_##SUFFIX(a, b); }        \
-  VECTOR difference(VECTOR a, VECTOR b) { return vqsubq_##SUFFIX(a, b); } \
-  VECTOR distance(VECTOR a, VECTOR b) { return DISTANCE; }
+#define SATURATING(VECTOR, SUFFIX, DISTANCE) \
+  VECTOR sum(VECTOR a, VECTOR b) {           \
+    return vqaddq_##SUFFIX(a, b);            \
+  }                                          \
+  VECTOR difference(VECTOR a, VECTOR b) {    \
+    return vqsubq_##SUFFIX(a, b);            \
+  }                                          \
+  VECTOR distance(VECTOR a, VECTOR b) {      \
+    return DISTANCE;                         \
+  }
 SATURATING(uint8x16_t, u8, vabdq_u8(a, b))
 SATURATING(uint16x8_t, u16, vabdq_u16(a, b))
 SATURATING(int8x16_t, s8, vqabsq_s8(difference(a, b)))

@@ -58,7 +58,8 @@ void voteAll(const float *xs, const float *ys, int64_t points, const Accumulator
     for (int64_t i = 0; i < whole; i += kLanes) group.voteFour(loadFloat4(xs + i), loadFloat4(ys + i));
     for (int64_t i = whole; i < points; ++i) group.voteOne(xs[i], ys[i]);
   }
-  for (const int frame : {0, kAngles + 1}) std::fill_n(accumulator.votes + frame * accumulator.step(), accumulator.step(), 0);
+  for (const int frame : {0, kAngles + 1})
+    std::fill_n(accumulator.votes + frame * accumulator.step(), accumulator.step(), 0);
 }
 
 // A steep line runs from the first row to the last, any other from the first column to the last.

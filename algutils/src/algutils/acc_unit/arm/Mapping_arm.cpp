@@ -77,7 +77,9 @@ struct IntegerLine {
   uint8_t operator()(uint8_t x) const { return wrap<kWrapMode>(static_cast<int16_t>(bias + scale * x)); }
 #if defined(__ARM_NEON)
   Bytes operator()(Bytes x) const {
-    const auto at = [this](uint16x8_t wide) { return vreinterpretq_s16_u16(vmlaq_n_u16(vdupq_n_u16(bias), wide, scale)); };
+    const auto at = [this](uint16x8_t wide) {
+      return vreinterpretq_s16_u16(vmlaq_n_u16(vdupq_n_u16(bias), wide, scale));
+    };
     return wrap<kWrapMode>(at(vmovl_u8(vget_low_u8(x))), at(vmovl_high_u8(x)));
   }
 #endif
@@ -229,11 +231,13 @@ Bytes choose(Mask mask, Bytes yes, Bytes no) {
 // isHidden answers a truth value for a label, and a mask for a vector of them.
 template <class Test>
 void hideWhere(const MaskedPair &pair, const HideOut &hideOut, const Test isHidden) {
-  const auto replace = [isHidden](auto pixels, auto labels, auto replacement) -> decltype(choose(isHidden(labels), replacement, pixels)) {
+  const auto replace = [isHidden](auto pixels, auto labels,
+                                  auto replacement) -> decltype(choose(isHidden(labels), replacement, pixels)) {
     return choose(isHidden(labels), replacement, pixels);
   };
   if (hideOut.reference.data) return mapPlanes(pair, replace, pair.mask, hideOut.reference);
-  const uint8_t fill = pair.src.type == KEPO_MATRIX_8S ? fillValue<int8_t>(hideOut.fill) : fillValue<uint8_t>(hideOut.fill);
+  const uint8_t fill =
+      pair.src.type == KEPO_MATRIX_8S ? fillValue<int8_t>(hideOut.fill) : fillValue<uint8_t>(hideOut.fill);
   const auto cover = [replace, fill](auto pixels, auto labels) -> decltype(replace(pixels, labels, pixels)) {
     return replace(pixels, labels, decltype(pixels)(fill - decltype(pixels){}));
   };

@@ -32,7 +32,8 @@ Float4 score(const Param &param, Float4 x, Float4 y, Float4 disparity, StereoPoi
     return p[0] * point[0] + p[1] * point[1] + p[2] * point[2] - p[3];
   };
   const Float4 w = projected(2);
-  const Float4 u = projected(0) * param.proj_fx / w + param.proj_cx, v = projected(1) * param.proj_fy / w + param.proj_cy;
+  const Float4 u = projected(0) * param.proj_fx / w + param.proj_cx,
+               v = projected(1) * param.proj_fy / w + param.proj_cy;
   const float right = static_cast<float>(param.proj_width) - 1, bottom = static_cast<float>(param.proj_height) - 1;
   const Int4 seen = (disparity >= 0.01f) & (disparity <= 128) & ((w <= -1) | (w >= 1)) & (u >= 0) & (u <= right) &
                     (v >= 0) & (v <= bottom);
@@ -53,8 +54,8 @@ Float4 score(const Param &param, Float4 x, Float4 y, Float4 disparity, StereoPoi
   const Float4 x = mapped(0) * param.rect_fx / mapped(2) + param.rect_cx;
   const Float4 y = mapped(1) * param.rect_fy / mapped(2) + param.rect_cy;
   const Float4 column = x + 0.5f - (param.disp_shift_b - param.disp_shift_a), row = y + 0.5f;
-  const Int4 inside =
-      (column > -1) & (column < static_cast<float>(param.width)) & (row > -1) & (row < static_cast<float>(param.height));
+  const Int4 inside = (column > -1) & (column < static_cast<float>(param.width)) & (row > -1) &
+                      (row < static_cast<float>(param.height));
   Int4 sixteenths = {};  // 0 is no disparity
 #pragma GCC unroll 4
   for (int i = 0; i < kLanes; ++i) {

@@ -12,13 +12,35 @@ using namespace yra::filter;
 #if defined(__ARM_NEON)
 constexpr int kBlock = 16;
 
-// All ones for each of 16 pixels that its sample matches. The radius is not negative.
+// A vector for each channel of 16 pixels.
 template <int kChannels>
-uint8x16_t matches(const uint8_t *pixels, const uint8_t *samples, int radius) {
+using Pixels = std::conditional_t<kChannels == 1, uint8x16_t, uint8x16x3_t>;
+
+template <int kChannels>
+Pixels<kChannels> loadPixels(const uint8_t *from) {
   if constexpr (kChannels == 1) {
-    return vcleq_u8(vabdq_u8(loadVector(pixels), loadVector(samples)), vdupq_n_u8(saturate<uint8_t>(radius)));
+    return loadVector(from);
   } else {
-    const uint8x16x3_t a = vld3q_u8(pixels), b = vld3q_u8(samples);
+    return vld3q_u8(from);
+  }
+}
+
+template <int kChannels>
+Pixels<kChannels> repeatPixel(const uint8_t *pixel) {
+  if constexpr (kChannels == 1) {
+    return vld1q_dup_u8(pixel);
+  } else {
+    return vld3q_dup_u8(pixel);
+  }
+}
+
+// All ones for each pixel that its sample matches. The radius is not negative.
+template <int kChannels>
+uint8x16_t matches(const Pixels<kChannels> &a, const uint8_t *samples, int radius) {
+  const Pixels<kChannels> b = loadPixels<kChannels>(samples);
+  if constexpr (kChannels == 1) {
+    return vcleq_u8(vabdq_u8(a, b), vdupq_n_u8(saturate<uint8_t>(radius)));
+  } else {
     uint16x8_t low = vabdl_u8(vget_low_u8(a.val[0]), vget_low_u8(b.val[0])), high = vabdl_high_u8(a.val[0], b.val[0]);
     for (int c = 1; c < kChannels; ++c) {
       low = vabal_u8(low, vget_low_u8(a.val[c]), vget_low_u8(b.val[c]));
@@ -29,14 +51,16 @@ uint8x16_t matches(const uint8_t *pixels, const uint8_t *samples, int radius) {
   }
 }
 
-// Whether it is worth searching a grey pixel's other samples one by one: in the foreground it seldom is.
-bool mayMatchOthers(const VibeRow &row, int64_t x) {
-  const uint8_t *const others = row.others + x * row.othersPerPixel;
-  uint8x16_t nearest = vdupq_n_u8(255);
+// Whether it is worth searching a pixel's other samples one by one: in the foreground it seldom is.
+template <int kChannels>
+[[gnu::always_inline]] inline bool mayMatchOthers(const VibeRow &row, int64_t x) {
+  const uint8_t *const others = row.others + x * row.othersPerPixel * kChannels;
+  const Pixels<kChannels> pixel = repeatPixel<kChannels>(row.pixels + x * kChannels);
+  uint8x16_t any = {};
   const int64_t covered = coverWithBlocks<kBlock>(row.othersPerPixel, [&](int64_t first) {
-    nearest = vminq_u8(nearest, vabdq_u8(loadVector(others + first), vdupq_n_u8(row.pixels[x])));
+    any |= matches<kChannels>(pixel, others + first * kChannels, row.radius);
   });
-  return covered == 0 || vminvq_u8(nearest) <= row.radius;
+  return covered == 0 || vmaxvq_u8(any) != 0;
 }
 
 // Answers how many columns are done.
@@ -44,9 +68,10 @@ template <int kChannels>
 int64_t segmentBlocks(const VibeRow row, uint8_t *result) {
   int64_t first = 0;
   for (; first + kBlock <= row.cols; first += kBlock) {
+    const Pixels<kChannels> pixels = loadPixels<kChannels>(row.pixels + first * kChannels);
     uint8x16_t found = {};
     for (const uint8_t *const samples : row.samples) {
-      found -= matches<kChannels>(row.pixels + first * kChannels, samples + first * kChannels, row.radius);
+      found -= matches<kChannels>(pixels, samples + first * kChannels, row.radius);
     }
     // A pixel that lacks no match is kBackground already.
     const uint8x16_t lacking = vqsubq_u8(vdupq_n_u8(row.needed), found);
@@ -54,7 +79,7 @@ int64_t segmentBlocks(const VibeRow row, uint8_t *result) {
     if (vmaxvq_u8(lacking) == 0) continue;
     for (int64_t x = first; x < first + kBlock; ++x) {
       if (result[x] == 0) continue;
-      result[x] = kChannels > 1 || mayMatchOthers(row, x) ? searchOthers<kChannels>(row, x, result[x]) : kForeground;
+      result[x] = mayMatchOthers<kChannels>(row, x) ? searchOthers<kChannels>(row, x, result[x]) : kForeground;
     }
   }
   return first;

@@ -20,8 +20,7 @@ int integral_dispatch(const kepo_matrix_t *src, const kepo_matrix_t *sum, const 
 }  // namespace
 
 int AlgUtilsACCUnit::Integral(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *sum, kepo_matrix_t *sqsum) {
-  const int status = forEachInBatch(
-      num, [&](uint32_t i) { return integral_dispatch(src, sum, sqsum, i); });
+  const int status = forEachInBatch(num, [&](uint32_t i) { return integral_dispatch(src, sum, sqsum, i); });
   if (status != 0) ALG_LOG_WARN("integral process failed.\n");
   return status;
 }

@@ -22,7 +22,8 @@ int fillHistogram(const MatrixWindow &picture, const kepo_matrix_t *mask, const 
   ALG_CHECK(bins.type == KEPO_MATRIX_32S && bins.sizes[last] == 256);
   const MatrixWindow chosen = mask ? openMatrix(*mask, Access::read, Extent::whole) : MatrixWindow{};
   if (mask) ALG_CHECK_STATUS(checkPlanes(chosen, picture));
-  const Histogram counts = countLevels(GreyView(picture), GreyView(chosen), ctrl.uiWSampStepM, ctrl.uiHSampStepN, count);
+  const Histogram counts =
+      countLevels(GreyView(picture), GreyView(chosen), ctrl.uiWSampStepM, ctrl.uiHSampStepN, count);
   for (size_t level = 0; level < counts.size(); ++level) store(bins.data + level * bins.steps[last], counts[level]);
   return 0;
 }
