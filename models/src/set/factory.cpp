@@ -3,7 +3,11 @@
 
 #include <map>
 
+#include "models/src/clip/clip_models.h"
 #include "models/src/common/log.h"
+#include "models/src/oc/oc_models.h"
+#include "models/src/od/detr_models.h"
+#include "models/src/od/yolo_models.h"
 #include "models/src/os/OsBase.h"
 #include "models/src/os/YoloSeg.h"
 
@@ -19,8 +23,23 @@ std::unique_ptr<AlgBase> make() {
 }
 
 constexpr std::pair<const char *, AlgCreator> kClasses[] = {
+    {"YoloCommon", make<YoloCommon>},
+    {"YoloMd", make<YoloMd>},
+    {"YoloMMd", make<YoloMMd>},
+    {"YoloWorld", make<YoloWorld>},
+    {"YoloChange", make<YoloChange>},
+    {"YoloOdMd", make<YoloOdMd>},
+    {"ConceptDetr", make<ConceptDetr>},
+    {"Detr", make<Detr>},
     {"OsSem", make<OsSem>},
     {"YoloSeg", make<YoloSeg>},
+    {"OcCommon", make<OcCommon>},
+    {"OcAttr", make<OcAttr>},
+    {"OCRNN", make<OCRNN>},
+    {"OcFeature", make<OcFeature>},
+    {"ClipImage", make<ClipImage>},
+    {"ClipText", make<ClipText>},
+    {"OcFeaCls", make<OcFeaCls>},
 };
 
 void enter(Registry &registry, const std::string &name, AlgCreator creator) {
