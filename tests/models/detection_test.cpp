@@ -1,6 +1,8 @@
 // The detection classes, from a model file to objects. Networks see 32 x 32 pixels.
 #include "graph/include/inner/node/commands.h"
 #include "models/include/drov_od_control.h"
+#include "models/src/base/HiddenState.h"
+#include "models/src/od/PromptManager.h"
 #include "models/src/task/debug_commands.h"
 #include "tests/models/wrapped_model.h"
 
@@ -309,6 +311,35 @@ TEST_F(Detection, ConceptDetrTakesItsClassesFromThePrompts) {
   EXPECT_EQ(found(), (Found{{5, 7, 180, 110, 340, 150}}));
   EXPECT_NEAR(objects_[0][0].score, 0.5186, 1e-3);
   EXPECT_EQ(numbers("text"), (Numbers{1, 2, 3, 4, 9, 8, 0, 0}));
+}
+
+TEST(Prompts, ArePaddedByEachModeOrCutToTheRows) {
+  const auto filled = [](int mode, int rows, size_t kept = 2) {
+    yra::models::PromptManager manager;
+    EXPECT_EQ(
+        manager.parse_prompt_config(
+            R"({"FeatureDim": 1, "ObjTypeMap": [{"Key": 1, "Label": "", "prompts": ["a", "b"], "features": [[1], [2]]}],
+        "FeaturePadding": {"Paddings": 2, "Features": [7, 8], "Mode": )" +
+            std::to_string(mode) + "}}"),
+        0);
+    manager.truncate(kept);
+    Numbers input(rows);
+    return manager.copy_prompt_features(input.data(), rows, 1) == 0 ? input : Numbers{};
+  };
+  EXPECT_EQ(filled(0, 1, 1), Numbers{1});
+  EXPECT_EQ(filled(1, 3), (Numbers{7, 8, 0}));
+  EXPECT_EQ(filled(2, 5), (Numbers{1, 2, 7, 8, 0}));
+  EXPECT_EQ(filled(3, 4), (Numbers{1, 2, 7, 7}));
+  EXPECT_EQ(filled(2, 3), Numbers{});
+  EXPECT_EQ(filled(4, 9), Numbers{});
+}
+
+TEST(HiddenState, StartsAfreshBehindFrame2000) {
+  yra::models::FrameCounter counter;
+  for (int frame = 1; frame < 2000; ++frame) counter.advance("test");
+  EXPECT_TRUE(counter.isWarm());
+  counter.advance("test");
+  EXPECT_TRUE(counter.isAtStart());
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // The segmentation classes, through the task and the detection interface.
+#include <filesystem>
+
 #include "models/include/zq_od_yra_cnn.h"
 #include "models/src/os/YoloSeg.h"
 #include "models/src/task/debug_commands.h"
@@ -239,6 +241,29 @@ TEST_F(Segmentation, AFolderNeedsAKnownFunctionAndScene) {
   };
   EXPECT_EQ((Names{select(3, 26, 0), select(15, 0, 1), select(3, 25, 1), select(15, 26, 0), select(8, 26, 1)}),
             (Names{"models/os-visible-ovrix", "models/os-visible-eleva", "-2", "-2", "-2"}));
+}
+
+TEST(Dump, WritesEachPlaneByItsOwnStrideIntoAFolderOfTheUser) {
+  namespace fs = std::filesystem;
+  char luma[] = "abcd....efgh....", chroma[] = "uvUV";
+  zqvis_pic_v2_tag picture{};
+  picture.image_info = {4, 2, 8, 1, ZQYRA_COLORSPACE_NV12, 4, 0, 0, 0, 0};
+  picture.buffer_addr1[0] = luma;
+  picture.buffer_addr1[1] = chroma;
+  const zqyra_od_input_v2_t input{128, &picture, nullptr, nullptr, 0, nullptr, {}};
+  const fs::path parent = testing::TempDir() + "dumps";
+  fs::remove_all(parent);
+  setenv("DROV_SEG_DUMP_SWITCH", "1", 1);
+  setenv("DROV_SEG_DUMP_DIR", (parent / "camera").c_str(), 1);
+  EXPECT_EQ(os_input_dump(&input), 0);
+  unsetenv("DROV_SEG_DUMP_SWITCH");
+
+  const fs::path folder = *fs::directory_iterator(parent);
+  EXPECT_EQ(fs::status(folder).permissions() & fs::perms::all, fs::perms::owner_all);
+  std::string content;
+  std::ifstream(folder / "dump_000000_4x2.nv12") >> content;
+  EXPECT_EQ(content, "abcd....efgh....uvUV");
+  fs::remove_all(parent);
 }
 
 TEST(Elevator, MergesAllInstancesIntoOneRectangleIfThereIsARuleRegion) {
