@@ -32,7 +32,7 @@ class Reader {
   void path(Path &to, const char *key, const char *absent) {
     const Json *const value = section_.find(key);
     if (value && !value->text()) return wrongType(key);
-    copyText(to, value ? value->text() : absent);
+    copyName(to, value ? value->text() : absent);
   }
 
   const Json &section() const { return section_; }

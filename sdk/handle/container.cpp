@@ -9,7 +9,7 @@ namespace {
 
 zqyra_sdk_container_init_s containerSettings(const Obj &obj) {
   zqyra_sdk_container_init_s init{};
-  copyText(init.name, ZQYRA_OPU_GetContainerName(obj.caps.pipeline_type));
+  copyName(init.name, ZQYRA_OPU_GetContainerName(obj.caps.pipeline_type));
   init.bufFactorA = obj.caps.batch_size;
   init.bufFactorB = 4;
   init.statEnable = 1;

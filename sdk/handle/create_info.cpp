@@ -304,7 +304,7 @@ void ZQYRA_OPU_SetVprCreateInfo(const Maker &make) {
 void ZQYRA_OPU_SetVpdCreateInfo(const Maker &make) {
   const PlateSection &section = make.cfg.vpd;
   auto &info = make.begin(make.info.vpd);
-  copyText(info.modelPath, section.model_path);
+  copyName(info.modelPath, section.model_path);
   info.algMode = section.alg_mode;
   info.countryCode = section.country_code;
   info.areaCode = section.area_code;

@@ -105,7 +105,7 @@ int createSemaphore(Obj &obj) {
   zqyra_osa_sem_prm_s prm{};
   prm.statFlag = 1;
   prm.maxCount = 1;
-  copyText(prm.name, "OPU_sem");
+  copyName(prm.name, "OPU_sem");
   return ZQYRA_SDK_Osa_SemCreate(obj.sync.packed.slot(), &prm);
 }
 
@@ -167,10 +167,10 @@ using namespace yra::opu;
 int ZQYRA_KMT_CreateHandle(yra_handle_t **handle, zqyra_kmt_caps_t *caps) {
   if (!handle || !caps)
     return OPU_FAIL(kBadParam, "parameter ppInterface(%p) or pCap(%p) is null", ptr(handle), ptr(caps));
-  *handle = nullptr;
-  if (const int status = ZQYRA_OPU_CheckCaps(*caps)) return OPU_FAIL(status, "Check caps failed, status:%d", status);
+  if (const int status = ZQYRA_OPU_CheckCaps(*caps))
+    return *handle = nullptr, OPU_FAIL(status, "Check caps failed, status:%d", status);
   const std::optional<uint32_t> serial = takePlace();
-  if (!serial) return OPU_WARN("create OPU handle nums over!"), kFailed;
+  if (!serial) return *handle = nullptr, OPU_WARN("create OPU handle nums over!"), kFailed;
 
   Obj *const obj = yra::heapNew<Obj>();
   const int status = obj ? guarded([&, where = YRA_HERE] { return build(*obj, *caps, *serial, where); })

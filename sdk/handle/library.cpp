@@ -132,7 +132,7 @@ int ZQYRA_KMT_SetCfgFile(const char *path) {
   if (path && (length == 0 || length >= sizeof global.cfgFile))
     return OPU_FAIL(kBadParam, "cfg file len(%d) is outof range!", static_cast<int>(length));
   std::lock_guard<Mutex> guard(global.settingsLock);
-  copyText(global.cfgFile, path ? path : "");
+  copyName(global.cfgFile, path ? path : "");
   return 0;
 }
 
@@ -180,12 +180,12 @@ int ZQYRA_KMT_GetVersion(zqyra_kmt_version_t *version) {
   *version = {};
   version->byte_size = kSize;
   version->revision = kSourceRevision;
-  copyText(version->version, "1.0.0");
-  copyText(version->date, kBuildDate);
-  copyText(version->time, kBuildTime);
+  copyName(version->version, "1.0.0");
+  copyName(version->date, kBuildDate);
+  copyName(version->time, kBuildTime);
   const char *package = nullptr;
   ZQYRA_GetAlgPackageVersion(&package);
-  copyText(version->alg_package, package);
+  copyName(version->alg_package, package);
   return 0;
 }
 

@@ -1,4 +1,6 @@
 // Owners of what a handle takes from the core: its memory handle, blocks of that, named locks, queues and trees.
+// The pipeline's owners are built by constructors that throw. These begin empty and answer with a status, since a
+// handle makes them step by step, some only for certain algorithms, and names each failure in its log.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +9,7 @@
 #include <type_traits>
 
 #include "algutils/include/kepo_owner.h"
+#include "sdk/core/arena_support.h"
 #include "sdk/core/osa_mutex.h"
 #include "sdk/core/osa_que.h"
 #include "sdk/core/utils_mem.h"
@@ -17,11 +20,6 @@ namespace yra::opu {
 using OwnedMutex = Owned<zqyra_osa_mutex_obj_s *, ZQYRA_SDK_Osa_MutexDelete>;
 using OwnedQueue = Owned<zqyra_osa_que_obj_s *, ZQYRA_SDK_Osa_QueDelete>;
 
-template <size_t N>
-void copyText(char (&to)[N], const char *from) {
-  snprintf(to, N, "%s", from);
-}
-
 // A count from outside, cut to the room that there is.
 template <class T>
 uint32_t bounded(T count, size_t room) {
@@ -30,7 +28,7 @@ uint32_t bounded(T count, size_t room) {
 
 inline int createMutex(zqyra_osa_mutex_obj_s **out, const char *name) {
   zqyra_osa_mutex_prm_s prm{};
-  copyText(prm.name, name);
+  copyName(prm.name, name);
   prm.statFlag = 1;
   return ZQYRA_SDK_Osa_MutexCreate(out, &prm);
 }
@@ -38,7 +36,7 @@ inline int createMutex(zqyra_osa_mutex_obj_s **out, const char *name) {
 inline int createQueue(OwnedQueue &queue, const char *name, uint32_t depth) {
   zqyra_osa_que_prm_s prm{};
   prm.maxLen = depth;
-  copyText(prm.name, name);
+  copyName(prm.name, name);
   prm.statFlag = 1;
   return ZQYRA_SDK_Osa_QueCreate(queue.slot(), &prm);
 }
@@ -61,22 +59,16 @@ using Block = std::unique_ptr<T[], BlockDeleter>;
 // A handle's CPU memory. It outlives its blocks.
 class Memory {
  public:
-  int create(const char *name) {
-    zqyra_utils_mem_prm_s prm{};
-    prm.treeMode = 1;
-    copyText(prm.name, name);
-    prm.memType = ZQYRA_SDK_MEMORY_TYPE_HOST_CPU;
-    return ZQYRA_SDK_Utils_Mem_Create(handle_.slot(), &prm);
-  }
+  int create(const char *name) { return (handle_ = makeCpuMemory(name)) ? 0 : -1; }
 
   // Zero-filled. Null when there is no memory, and for a size that only a damaged count can ask for.
   template <class T>
   Block<T> alloc(uint64_t count) const {
     if (count > kMaxBytes / sizeof(T)) return nullptr;
-    void *const place = ZQYRA_SDK_Utils_Mem_CallocCpu(handle_, std::max<uint64_t>(count, 1) * sizeof(T));
+    void *const place = ZQYRA_SDK_Utils_Mem_CallocCpu(handle_.get(), std::max<uint64_t>(count, 1) * sizeof(T));
     if (!place) return nullptr;
     std::uninitialized_default_construct_n(static_cast<T *>(place), count);
-    return Block<T>(static_cast<T *>(place), {handle_, count});
+    return Block<T>(static_cast<T *>(place), {handle_.get(), count});
   }
 
   // Makes room for so many elements in a block that is kept for its next use. What it held is lost when it grows.
@@ -89,7 +81,7 @@ class Memory {
  private:
   static constexpr uint64_t kMaxBytes = 256 << 20;
 
-  Owned<zqyra_utils_mem_hndl_s *, ZQYRA_SDK_Utils_Mem_Delete> handle_;
+  CpuMemory handle_;
 };
 
 // A record for each of some cameras, in a named tree under a named lock. Before it is created it is empty and keeps
@@ -105,7 +97,7 @@ class CameraTree {
   int create(const Memory &memory, const char *name, const char *lockName) {
     zqyra_utils_rbtree_prm_s prm{};
     prm.mode = 1;
-    copyText(prm.name, name);
+    copyName(prm.name, name);
     memory_ = &memory;
     const int status = ZQYRA_SDK_Utils_RbTreeCreate(tree_.slot(), &prm);
     return status != 0 ? status : createMutex(lock_.slot(), lockName);

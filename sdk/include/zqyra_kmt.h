@@ -1107,7 +1107,7 @@ struct yra_handle_t {
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
 
-     Asynchronous mode: results may be null. The call waits only while too many results have not been released. */
+     Asynchronous mode: results may be null. It waits while the pipeline is full or too many results are out. */
   int (*ProcessImageMulti)(yra_handle_t *handle, uint32_t num, zqvis_pic_v2_tag *const *pictures,
                            zqyra_kmt_result_t ***results);
   int (*RegProcessDoneCallBack)(yra_handle_t *handle, const zqyra_kmt_cb_info_t *callback);

@@ -121,7 +121,7 @@ int readTimeLog(DebugState &debug, const Words &words) {
   if (on && !words.has(5))
     OPU_WARN("OPU debug cmd set statistic time logFileOn failed with no log file path, will not save log.");
   std::lock_guard<Mutex> guard(debug.timeLogLock);
-  copyText(debug.timeLog, on ? words.text(5) : "");
+  copyName(debug.timeLog, on ? words.text(5) : "");
   return on ? 6 : 5;
 }
 

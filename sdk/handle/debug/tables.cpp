@@ -79,7 +79,7 @@ void printTime(DebugState &debug, const Result &result) {
   char path[sizeof debug.timeLog];
   {
     std::lock_guard<Mutex> guard(debug.timeLogLock);
-    copyText(path, debug.timeLog);
+    copyName(path, debug.timeLog);
   }
   const double elapsedMs = (ZQYRA_SDK_Osa_GetMonotonicUs() - result.frame->slot.startUs) / 1000.0;
   const StdoutRedirect redirect(path);

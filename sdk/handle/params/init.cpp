@@ -18,7 +18,7 @@ void ZQYRA_OPU_UpdateAlgorithm_SetFilePath(zqyra_opu_cfg_s &cfg, const char *pre
                            cfg.tba.model_path, cfg.faoa.model_path, cfg.od_text.model_path, cfg.vpd.model_path,
                            cfg.vpr.model_path, cfg.tr.model_path, cfg.od_cnn_mov.model_path, cfg.cbir.model_path}) {
     char tail[512];
-    copyText(tail, path);
+    copyName(tail, path);
     if (tail[0]) snprintf(path, sizeof(Path), "%s/%s", prefix, tail);
   }
   OPU_WARN("set file path : %s", prefix);

@@ -84,7 +84,7 @@ class Application : public testing::Test {
   zqyra_kmt_init_t init = PARAMETER_SET(init, INIT);
 
   LogCapture log;
-  FakeDetector detector;
+  ScriptedDetector detector;
   FakeAlgorithms algorithms;
   yra_handle_t *handle = nullptr;
   std::function<void(const Picture &)> onRelease;

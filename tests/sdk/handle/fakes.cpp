@@ -1,78 +1,8 @@
 #include "tests/sdk/handle/fakes.h"
 
-#include <utility>
-
-#include "sdk/pipeline/detection/detector_api.h"
-
 namespace {
 
-FakeDetector *detector;
 FakeAlgorithms *algorithms;
-
-// What a detector keeps of its last picture.
-struct Outlines {
-  zqyra_alg_attr_list_t lists[DROV_OS_MAX_OBJ_NUM];
-  zqyra_alg_polygon_attr_t attrs[DROV_OS_MAX_OBJ_NUM];
-  zqyra_alg_polygon_t polygons[DROV_OS_MAX_OBJ_NUM];
-};
-
-int create(void **out, const zqyra_od_algorithm_info_t *info) {
-  std::lock_guard guard(detector->lock);
-  if (detector->refuseCreations > 0) return --detector->refuseCreations, -1;
-  if (detector->alive == detector->limit) return -1;
-  const zqyra_alg_scene_t scene = info->scene ? *info->scene : zqyra_alg_scene_t{};
-  detector->made.push_back({info->weight_path, info->scene_type, scene.sub_scene, scene.func, scene.sub_func,
-                            info->image_type, info->sensity, info->max_det_num, *info->platform_config_ptr});
-  ++detector->alive;
-  *out = new Outlines{};
-  return 0;
-}
-
-int destroy(void *handle) {
-  std::lock_guard guard(detector->lock);
-  --detector->alive;
-  delete static_cast<Outlines *>(handle);
-  return 0;
-}
-
-int process(void *handle, const zqyra_od_input_t *input, zqyra_od_result_t *result, int32_t) {
-  std::unique_lock guard(detector->lock);
-  ++detector->waiting;
-  detector->changed.notify_all();
-  detector->changed.wait(guard, [] { return !detector->held; });
-  --detector->waiting;
-  detector->lastPicture = *input->pic;
-  Outlines &outlines = *static_cast<Outlines *>(handle);
-  for (const FakeObject &object : detector->objects) {
-    const int i = result->num++;
-    const auto [ul, lr] = object.rect;
-    outlines.polygons[i] = {3, {ul, {lr.x, ul.y}, lr}};
-    outlines.attrs[i] = {128, ZQYRA_ALG_STRUCT_POLYGON_ATTR, object.rect, object.type, 7, 75,
-                         {},  &outlines.polygons[i],         {}};
-    outlines.lists[i] = {128, ZQYRA_ALG_STRUCT_ATTR_LIST, {&outlines.attrs[i]}, 1, {}};
-    zqyra_od_obj_info_v2_t &found = result->objects[i] = {};
-    found.rect = object.rect;
-    found.score = object.score;
-    found.bold_type = object.type;
-    found.sub_type = 7;
-    found.metadata = &outlines.lists[i];
-  }
-  return 0;
-}
-
-int command(void *handle, uint32_t cmd, void *prm) {
-  if (!handle) return 0;
-  std::lock_guard guard(detector->lock);
-  detector->commands.push_back(cmd);
-  if (cmd != ZQYRA_ALG_CMD_BBOX_FILTER) return cmd == ZQYRA_ALG_CMD_FLUSH ? 0 : DROV_UNKNOWN;
-  const auto &filter = *static_cast<const zqyra_alg_bbox_filter_t *>(prm);
-  detector->sizeFilter.assign(filter.entries, filter.entries + filter.num);
-  return 0;
-}
-
-constexpr yra::pipeline::DetectorApi kApi{
-    [] { return 0; }, [] { return 0; }, [](const zqyra_od_algorithm_info_t *) { return 0; }, create, destroy,
-    process,          command};
 
 uint32_t idOf(void *handle) {
   return *static_cast<uint32_t *>(handle);
@@ -131,30 +61,47 @@ MODULE(COMMON_VOTE, Common_Vote)
 MODULE(OBJECT_MEASURE, MEASURE)
 MODULE(CBIR_P, CBIR_P)
 
-FakeDetector::FakeDetector() {
-  detector = this;
-  yra::pipeline::useDetectorApi(&kApi);
+ScriptedDetector::ScriptedDetector() {
+  onCreate = [this](const zqyra_od_algorithm_info_t &info) {
+    if (refuseCreations > 0) return --refuseCreations, -1;
+    const zqyra_alg_scene_t scene = info.scene ? *info.scene : zqyra_alg_scene_t{};
+    made.push_back({info.weight_path, info.scene_type, scene.sub_scene, scene.func, scene.sub_func, info.image_type,
+                    info.sensity, info.max_det_num, *info.platform_config_ptr});
+    return 0;
+  };
+  find = [this](const zqvis_pic_v2_tag &picture, Objects &out) {
+    std::unique_lock guard(lock_);
+    ++waiting_;
+    changed_.notify_all();
+    changed_.wait(guard, [&] { return !held_; });
+    --waiting_;
+    lastPicture = picture;
+    for (const FakeObject &object : objects) out.add(object.rect, object.type, object.score).sub_type = 7;
+    return 0;
+  };
+  onControl = [this](uint32_t cmd, void *param) -> int {
+    commands.push_back(cmd);
+    if (cmd != ZQYRA_ALG_CMD_BBOX_FILTER) return cmd == ZQYRA_ALG_CMD_FLUSH ? 0 : DROV_UNKNOWN;
+    const auto &filter = *static_cast<const zqyra_alg_bbox_filter_t *>(param);
+    sizeFilter.assign(filter.entries, filter.entries + filter.num);
+    return 0;
+  };
 }
 
-FakeDetector::~FakeDetector() {
-  yra::pipeline::useDetectorApi(nullptr);
-  detector = nullptr;
+void ScriptedDetector::hold() {
+  std::lock_guard guard(lock_);
+  held_ = true;
 }
 
-void FakeDetector::hold() {
-  std::lock_guard guard(lock);
-  held = true;
+void ScriptedDetector::letGo() {
+  std::lock_guard guard(lock_);
+  held_ = false;
+  changed_.notify_all();
 }
 
-void FakeDetector::letGo() {
-  std::lock_guard guard(lock);
-  held = false;
-  changed.notify_all();
-}
-
-void FakeDetector::awaitFrame() {
-  std::unique_lock guard(lock);
-  changed.wait(guard, [&] { return waiting > 0; });
+void ScriptedDetector::awaitFrame() {
+  std::unique_lock guard(lock_);
+  changed_.wait(guard, [&] { return waiting_ > 0; });
 }
 
 FakeAlgorithms::FakeAlgorithms() {

@@ -10,6 +10,7 @@
 
 #include "sdk/handle/container.h"
 #include "sdk/handle/create_info.h"
+#include "tests/support/fake_detector.h"
 
 struct FakeObject {
   zqyra_rect_tag rect;
@@ -17,11 +18,10 @@ struct FakeObject {
   float score = 0.75f;
 };
 
-// Takes the model wrappers' place while it lives. Change it only while no frame is in flight.
-class FakeDetector {
+// Finds the same objects in every picture and notes what it is given. Change it only while no frame is in flight.
+class ScriptedDetector : public FakeDetector {
  public:
-  FakeDetector();
-  ~FakeDetector();
+  ScriptedDetector();
 
   // While it is held, no frame gets past it.
   void hold();
@@ -35,19 +35,18 @@ class FakeDetector {
     kepo_grv_platform_config_t platform;
   };
 
-  std::vector<FakeObject> objects{{{{100, 50}, {199, 149}}}};  // each with the triangle of three of its corners
+  std::vector<FakeObject> objects{{{{100, 50}, {199, 149}}}};
   int refuseCreations = 0;
-  int alive = 0;
-  int limit = 100;
   std::vector<Made> made;
   std::vector<uint32_t> commands;
   std::vector<zqyra_alg_bbox_filter_entry_t> sizeFilter;
   zqvis_pic_v2_tag lastPicture{};
 
-  std::mutex lock;
-  std::condition_variable changed;
-  bool held = false;
-  int waiting = 0;
+ private:
+  std::mutex lock_;
+  std::condition_variable changed_;
+  bool held_ = false;
+  int waiting_ = 0;
 };
 
 // Steers all the other algorithms while it lives. Their functions run on the library's threads.

@@ -56,7 +56,7 @@ TEST_F(Frames, AResultHasTheObjectsOnTheGridWithTheirOutlines) {
   const auto &outline = attrOf<zqyra_kmt_attr_instance_seg_t>(result.obj_ptr[1], 1);
   EXPECT_EQ(outline.head.type, 141u);
   EXPECT_EQ(boxOf(outline.rect), (Box{512, 512, 1023, 1023}));
-  ASSERT_EQ(outline.polygon->point_num, 3);
+  ASSERT_EQ(outline.polygon->point_num, 4);
   EXPECT_EQ(boxOf({outline.polygon->points[0], outline.polygon->points[1]}), (Box{512, 512, 1023, 512}));
 }
 
@@ -312,6 +312,8 @@ TEST_F(AsyncFrames, DestructionReleasesWhatIsInFlightWaitingAndHeld) {
   start();
   for (uint32_t i = 0; i < 40; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
   take(3);
+  const yra::opu::Pools &pools = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->pools;
+  ASSERT_TRUE(eventually([&] { return ZQYRA_SDK_Osa_QueGetCount(pools.waiting) == 37; }));
   detector.hold();
   for (uint32_t i = 40; i < 48; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
   std::thread later([&] {
@@ -347,6 +349,21 @@ TEST_F(AsyncFrames, DisablingACameraWaitsForItsResults) {
   });
   EXPECT_TRUE(eventually([&] { return log.has("delete channel , camera id 0"); }));
   release({results[results[0]->camera_id]});
+  disabler.join();
+}
+
+TEST_F(AsyncFrames, DisablingHurriesFramesThroughAndWaitsForTheirRelease) {
+  start();
+  releaseWhenDone();
+  detector.hold();
+  for (uint32_t i = 0; i < 6; ++i) ASSERT_EQ(feed({picture(0, i)}), 0);
+  std::thread disabler([&] {
+    EXPECT_EQ(itf()->SetEnable(itf(), 0), 0);
+    EXPECT_EQ(releasedCount(), 6u);
+  });
+  EXPECT_TRUE(eventually([&] { return log.has("Start flush data..."); }));
+  EXPECT_EQ(feed({picture(0, 6)}), -2003);
+  detector.letGo();
   disabler.join();
 }
 

@@ -227,19 +227,19 @@ TEST_F(Library, AFailedInitialisationCanBeRepeatedAndASecondChangesNothing) {
   caps.sub_solu_type = 0x4005;
   create();
   init.path_prefix = "/models";
-  detector.limit = 1;
+  detector.maxAlive = 1;
   EXPECT_EQ(initialise(), -1);
   EXPECT_EQ(detector.alive, 0);
   EXPECT_EQ(feed({picture(0, 0)}), -100);
 
-  detector.limit = 2;
+  detector.maxAlive = 2;
   const zqyra_kmt_max_num_t limits[] = {{64, ZQYRA_KMT_MAX_NUM_OBJECTS, 30, {}},
                                         {64, ZQYRA_KMT_MAX_NUM_OBJECTS, 3, {}},
                                         {64, ZQYRA_KMT_MAX_NUM_FACES, 50, {}}};
   init.max_obj_num = limits;
   init.max_obj_num_nr = 3;
   ASSERT_EQ(initialise(), 0);
-  const FakeDetector::Made &made = detector.made.back();
+  const ScriptedDetector::Made &made = detector.made.back();
   EXPECT_EQ(made.modelPath, "/models/model.grv");
   EXPECT_EQ((std::vector<uint32_t>{made.func, made.subFunc, made.sensitivity, made.maxObjects,
                                    made.platform.device_switch_set, made.platform.device_switch[1]}),

@@ -185,7 +185,7 @@ TEST_F(Params, ASceneRestartsTheDetectorWithTheLatestSensitivity) {
   EXPECT_EQ(send(scene), -1);
   EXPECT_EQ(process(picture(0, 0)).obj_num, 0u);
   EXPECT_EQ(send(scene), 0);
-  const FakeDetector::Made &made = detector.made.back();
+  const ScriptedDetector::Made &made = detector.made.back();
   EXPECT_EQ((Types{made.scene, made.subScene, made.sensitivity}), (Types{26, 2, 100}));
   EXPECT_EQ(process(picture(0, 1)).obj_num, 1u);
 }
