@@ -20,13 +20,36 @@ void repeat(const void *element, int size, int64_t count, uint8_t *to) {
   for (int64_t done = size; done < bytes; done *= 2) memcpy(to + done, to, std::min(done, bytes - done));
 }
 
-void copyBackwards(const uint8_t *last, int size, int64_t count, uint8_t *to) {
-  if (size == 1) {
+// From the element at an index down.
+void copyBackwards(const yra::EndlessRow &row, int64_t index, int64_t count, uint8_t *to) {
+  const int size = row.elementSize;
+  const uint8_t *const last = row.data + index * size;
+  if (row.reverse) {
+    row.reverse(last - (count - 1) * size, to, count);
+  } else if (size == 1) {
     std::reverse_copy(last + 1 - count, last + 1, to);
-    return;
+  } else {
+    for (int64_t i = 0; i < count; ++i) {
+      for (int byte = 0; byte < size; ++byte) to[i * size + byte] = last[byte - i * size];
+    }
   }
-  for (int64_t i = 0; i < count; ++i) {
-    for (int byte = 0; byte < size; ++byte) to[i * size + byte] = last[byte - i * size];
+}
+
+// A period goes forwards through the row and, unless the row wraps around, back again.
+void copyPeriods(const yra::EndlessRow &row, int64_t first, int64_t count, uint8_t *to) {
+  const int64_t cols = row.cols, size = row.elementSize;
+  const bool repeatsEdge = row.mode == ZQYRA_ALG_UTILS_BORDER_REFLECT;
+  const int64_t period = row.mode == yra::kBorderWrap ? cols : 2 * cols - (repeatsEdge ? 0 : 2);
+  for (int64_t at = first % period + (first % period < 0 ? period : 0); count > 0;) {
+    const int64_t run = std::min(count, (at < cols ? cols : period) - at);
+    if (at < cols) {
+      memcpy(to, row.data + at * size, run * size);
+    } else {
+      copyBackwards(row, period - at - repeatsEdge, run, to);
+    }
+    at = at + run == period ? 0 : at + run;
+    count -= run;
+    to += run * size;
   }
 }
 
@@ -34,24 +57,15 @@ void copyBackwards(const uint8_t *last, int size, int64_t count, uint8_t *to) {
 
 // The endless row consists of runs: forwards through the row, backwards through it, or of one element again and again.
 void yra::EndlessRow::copy(int64_t first, int64_t count, uint8_t *to) const {
-  const bool periodic = mode > ZQYRA_ALG_UTILS_BORDER_REPLICATE && cols > 1;
+  if (mode > ZQYRA_ALG_UTILS_BORDER_REPLICATE && isBorderMode(mode) && cols > 1)
+    return copyPeriods(*this, first, count, to);
   for (int64_t p = first, end = first + count; p < end;) {
-    const int index = borderIndex(p, cols, mode), next = periodic ? borderIndex(p + 1, cols, mode) : 0;
+    const int index = borderIndex(p, cols, mode);
     const uint8_t *const element = data + int64_t{std::max(index, 0)} * elementSize;
-    int64_t run = end - p;
-    if (!periodic && (p < 0 || p >= cols)) {
-      if (p < 0) run = std::min(run, -p);
+    const int64_t run = std::min(end, p < 0 ? 0 : p < cols ? cols : end) - p;
+    if (p < 0 || p >= cols) {
       repeat(index < 0 ? value : element, elementSize, run, to);
-    } else if (periodic && next == index - 1) {
-      run = std::min<int64_t>(run, index + 1);
-      if (reverse) {
-        reverse(element - (run - 1) * elementSize, to, run);
-      } else {
-        copyBackwards(element, elementSize, run, to);
-      }
     } else {
-      const bool turns = periodic && next == index;
-      run = std::min<int64_t>(run, turns ? 1 : cols - index);
       memcpy(to, element, run * elementSize);
     }
     p += run;
