@@ -19,4 +19,9 @@ template <int kBlock, class Block>
   return count;
 }
 
+// Asks the cache for the first lines of a row, up to the given number of bytes. It cannot fault.
+inline void prefetchRow(const uint8_t *row, int64_t bytes) {
+  for (int64_t at = 0; at < bytes; at += 64) __builtin_prefetch(row + at);
+}
+
 }  // namespace yra::arm

@@ -51,12 +51,39 @@ int interpolateBilinear(AlgUtilsACCUnit &unit, const MatrixWindow &src, const Ma
   return 0;
 }
 
+int interpolateNearest(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst,
+                       const InterpolateParam &param) {
+  const bool alignCorners = param.align_corners != 0;
+  const Plane in = firstPlane(src), out = firstPlane(dst);
+  int32_t *const offsets = unit.scratch<int32_t>(out.cols);
+  if (!offsets) return -1;
+  const float colRatio = axisRatio(in.cols, out.cols, alignCorners);
+  const float rowRatio = axisRatio(in.rows, out.rows, alignCorners);
+  for (int x = 0; x < out.cols; ++x) offsets[x] = nearestIndex(x, colRatio, alignCorners, in.cols) * in.colStep;
+
+  forEachPlane(src, dst, [&](const Plane &from, const Plane &to) {
+    for (int y = 0, previous = -1; y < to.rows; ++y) {
+      const int source = nearestIndex(y, rowRatio, alignCorners, from.rows);
+      const uint8_t *const row = from.row(source);
+      if (to.colStep != sizeof(float)) {
+        for (int x = 0; x < to.cols; ++x) yra::store(to.row(y) + x * to.colStep, yra::load<uint32_t>(row + offsets[x]));
+      } else if (source == previous) {
+        memcpy(to.row(y), to.row(y - 1), to.cols * sizeof(float));
+      } else {
+        gatherRow<sizeof(float)>(row, offsets, to.row(y), to.cols);
+      }
+      previous = source;
+    }
+  });
+  return 0;
+}
+
 }  // namespace
 
 int AlgUtilsACCUnit::InterPolate(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                  const zqyra_alg_utils_interpolate_param_tag *interpolate_param) {
   ALG_CHECK_STATUS(checkInterpolated(src, num, dst, *interpolate_param));
   return yra::forEachPair(src, num, dst, [&](const MatrixWindow &from, const MatrixWindow &to) {
-    return interpolate(*this, from, to, *interpolate_param, interpolateBilinear);
+    return interpolate(*this, from, to, *interpolate_param, interpolateBilinear, interpolateNearest);
   });
 }

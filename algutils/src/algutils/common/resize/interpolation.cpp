@@ -6,40 +6,6 @@
 
 namespace yra::resize {
 
-namespace {
-
-int nearestIndex(int i, float ratio, bool alignCorners, int srcSize) {
-  const double position = static_cast<float>(i) * ratio;
-  return std::min(saturate<int32_t>(alignCorners ? position + 0.5 : position), srcSize - 1);
-}
-
-int interpolateNearest(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst, bool alignCorners) {
-  const Plane in = firstPlane(src), out = firstPlane(dst);
-  int32_t *const offsets = unit.scratch<int32_t>(out.cols);
-  if (!offsets) return -1;
-  const float colRatio = axisRatio(in.cols, out.cols, alignCorners);
-  const float rowRatio = axisRatio(in.rows, out.rows, alignCorners);
-  for (int x = 0; x < out.cols; ++x) offsets[x] = nearestIndex(x, colRatio, alignCorners, in.cols) * in.colStep;
-
-  forEachPlane(src, dst, [&](const Plane &from, const Plane &to) {
-    for (int y = 0, previous = -1; y < to.rows; ++y) {
-      const int source = nearestIndex(y, rowRatio, alignCorners, from.rows);
-      const uint8_t *const row = from.row(source);
-      if (to.colStep != sizeof(float)) {
-        for (int x = 0; x < to.cols; ++x) store(to.row(y) + x * to.colStep, load<uint32_t>(row + offsets[x]));
-      } else if (source == previous) {
-        memcpy(to.row(y), to.row(y - 1), to.cols * sizeof(float));
-      } else {
-        gatherRow<sizeof(float)>(row, offsets, to.row(y), to.cols);
-      }
-      previous = source;
-    }
-  });
-  return 0;
-}
-
-}  // namespace
-
 int checkInterpolated(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *dst, const InterpolateParam &param) {
   const auto wanted = [&](kepo_matrix_t input, int dimension, int32_t given) {
     return param.scale > 0 ? saturate<int32_t>(KEPO_Matrix_Size(input, dimension) * param.scale) : given;
@@ -56,7 +22,7 @@ int checkInterpolated(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_
 }
 
 int interpolate(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst, const InterpolateParam &param,
-                BilinearInterpolation bilinear) {
+                Interpolation bilinear, Interpolation nearest) {
   if (src.sizes[2] == dst.sizes[2] && src.sizes[3] == dst.sizes[3]) {
     copy_strided_dims(src, dst);
     return 0;
@@ -65,7 +31,7 @@ int interpolate(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWind
     case ZQYRA_ALG_UTILS_INTERP_MODE_BILINEAR:
       return bilinear(unit, src, dst, param);
     case ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST:
-      return interpolateNearest(unit, src, dst, param.align_corners != 0);
+      return nearest(unit, src, dst, param);
     default:
       ALG_LOG_ERR("not suuport type:%d \n", param.interp_method);
       return -1;

@@ -24,12 +24,18 @@ inline double sourceCoordinate(int i, float ratio, const InterpolateParam &param
   return std::fma(static_cast<double>(ratio), i + 0.5, -0.5);
 }
 
-using BilinearInterpolation = int (*)(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst,
-                                      const InterpolateParam &param);
+// The source index of destination index i, by nearest neighbour.
+inline int nearestIndex(int i, float ratio, bool alignCorners, int srcSize) {
+  const double position = static_cast<float>(i) * ratio;
+  return std::min(saturate<int32_t>(alignCorners ? position + 0.5 : position), srcSize - 1);
+}
 
-// One tested pair: copied when the sizes are equal, else resized by nearest neighbour or with the given function. -1
-// for another method, or without memory. Takes the unit's scratch memory.
+using Interpolation = int (*)(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst,
+                              const InterpolateParam &param);
+
+// One tested pair: copied when the sizes are equal, else resized with the function for its method. -1
+// for another method, or without memory.
 int interpolate(AlgUtilsACCUnit &unit, const MatrixWindow &src, const MatrixWindow &dst, const InterpolateParam &param,
-                BilinearInterpolation bilinear);
+                Interpolation bilinear, Interpolation nearest);
 
 }  // namespace yra::resize

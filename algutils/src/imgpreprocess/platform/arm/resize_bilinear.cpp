@@ -1,17 +1,10 @@
 // The bilinear resize of a plane with weights in sixteenths, so that every sum fits 16 bits.
-//
-// With NEON a row goes in groups of eight samples, whatever the channels. A group's left and right neighbours lie
-// within a window of up to 64 bytes of the source row, from which one table look-up gathers them.
 #include <algorithm>
-#include <cstring>
 
 #include "algutils/include/img_preprocess.h"
+#include "algutils/include/row_gather.h"
 #include "algutils/src/imgpreprocess/common/work_array.h"
 #include "algutils/src/imgpreprocess/platform/arm/back_end.h"
-
-#if defined(__ARM_NEON)
-#include <arm_neon.h>
-#endif
 
 namespace yra::neon {
 
@@ -84,30 +77,17 @@ void blendColumns(const Rows rows, const bilinear_tables tables, size_t width, u
 }
 
 #if defined(__ARM_NEON)
-constexpr size_t kGroup = 8, kVector = 16, kWidestWindow = 4 * kVector;
-
-struct Group {
-  uint8_t index[kVector];   // in the window: the eight left neighbours, then the eight right ones
-  uint8_t weight[kVector];  // of the same
-  uint32_t window;          // its first byte in the source row
-  uint32_t first;           // sample in the destination row; the last group steps back to end with it
+struct Group : GatherGroup {
+  uint8_t weight[16];  // of the gathered samples
 };
-
-template <int kVectors>
-uint8x16_t gather(const uint8_t *window, uint8x16_t index) {
-  if constexpr (kVectors == 1) return vqtbl1q_u8(vld1q_u8(window), index);
-  if constexpr (kVectors == 2) return vqtbl2q_u8(vld1q_u8_x2(window), index);
-  if constexpr (kVectors == 3) return vqtbl3q_u8(vld1q_u8_x3(window), index);
-  if constexpr (kVectors == 4) return vqtbl4q_u8(vld1q_u8_x4(window), index);
-}
 
 template <int kVectors>
 void blendGroups(const Rows rows, const Group *group, const Group *end, uint8_t *out) {
   const uint16x8_t below = vdupq_n_u16(rows.weight), above = vdupq_n_u16(kOne - rows.weight);
   for (; group != end; ++group) {
-    const uint8x16_t index = vld1q_u8(group->index), weight = vld1q_u8(group->weight);
+    const uint8x16_t weight = vld1q_u8(group->weight);
     const auto across = [&](const uint8_t *row) {
-      const uint8x16_t pairs = gather<kVectors>(row + group->window, index);
+      const uint8x16_t pairs = gather<kVectors>(row, *group);
       return vmlal_high_u8(vmull_u8(vget_low_u8(pairs), vget_low_u8(weight)), pairs, weight);
     };
     vst1_u8(out + group->first, vrshrn_n_u16(vmlaq_u16(across(rows.top) * above, across(rows.bottom), below), 8));
@@ -116,108 +96,54 @@ void blendGroups(const Rows rows, const Group *group, const Group *end, uint8_t 
 
 // Where every weight is whole, the left neighbours are the samples.
 template <int kVectors>
-void pickGroups(const Rows rows, const Group *group, const Group *end, uint8_t *out) {
-  for (const uint8_t *const row = rows.theRow(); group != end; ++group) {
-    vst1_u8(out + group->first, vget_low_u8(gather<kVectors>(row + group->window, vld1q_u8(group->index))));
+void pickGroups(const uint8_t *row, const Group *group, const Group *end, uint8_t *out) {
+  for (; group != end; ++group) vst1_u8(out + group->first, vget_low_u8(gather<kVectors>(row, *group)));
+}
+
+// A right neighbour that has all the weight becomes the left one too.
+template <int kChannels>
+void weigh(Group &group, const uint32_t *weights) {
+  for (size_t i = 0; i < 8; ++i) {
+    const uint32_t weight = weights[(group.first + i) / kChannels];
+    if (weight == kOne) group.index[i] = group.index[8 + i];
+    group.weight[i] = kOne - weight;
+    group.weight[8 + i] = weight;
   }
 }
 
-// The groups of a row. Where their windows would be too wide, or wider than the source, the pairs of pixels are first
-// moved side by side.
+// False for rows shorter than a group, and without memory.
 template <int kChannels>
-class Groups {
- public:
-  // False without memory.
-  bool reserve(size_t width) {
-    thread_local WorkArray<Group> groups;
-    thread_local WorkArray<uint8_t> pairs;
-    width_ = width;
-    count_ = (width * kChannels + kGroup - 1) / kGroup;
-    groups_ = groups.get(count_);
-    pairs_ = pairs.get(2 * pairsPitch());
-    return groups_ && pairs_;
-  }
+bool resizeInGroups(const Plane &p, const bilinear_tables &tables) {
+  using Gather = RowGather<kChannels, 2>;
+  thread_local WorkArray<Group> groupMemory;
+  thread_local WorkArray<uint8_t> spareMemory;
+  const size_t count = Gather::groupCount(p.dstWidth), spareBytes = Gather::spareBytes(p.dstWidth);
+  Group *const groups = groupMemory.get(count);
+  uint8_t *const spare = spareMemory.get(2 * spareBytes);
+  if (p.dstWidth * kChannels < Gather::kGroup || !groups || !spare) return false;
 
-  // For at least one group.
-  void plan(const bilinear_tables &tables, size_t rowBytes) {
-    offsets_ = tables.col_ofs;
-    picks_ = std::all_of(tables.col_wt, tables.col_wt + width_, isWhole);
-    vectors_ = vectorsOfWindow();
-    movesPairs_ = vectors_ * kVector > std::min(kWidestWindow, rowBytes);
-    if (movesPairs_) vectors_ = vectorsOfWindow();
-    const size_t lastWindow = (movesPairs_ ? pairsPitch() : rowBytes) - vectors_ * kVector;
-    for (size_t g = 0; g < count_; ++g) {
-      Group &group = groups_[g];
-      group.first = firstOf(g);
-      group.window = std::min(leftOf(group.first - group.first % kChannels), lastWindow);
-      for (size_t i = 0; i < kGroup; ++i) {
-        const uint32_t left = leftOf(group.first + i) - group.window,
-                       weight = tables.col_wt[(group.first + i) / kChannels];
-        const bool swaps = weight == kOne;
-        group.index[i] = left + (swaps ? kChannels : 0);
-        group.index[kGroup + i] = left + kChannels;
-        group.weight[i] = kOne - weight;
-        group.weight[kGroup + i] = weight;
-      }
+  const Gather plan(tables.col_ofs, p.dstWidth, p.srcWidth * kChannels, groups);
+  for (size_t g = 0; g < count; ++g) weigh<kChannels>(groups[g], tables.col_wt);
+  const bool picks = std::all_of(tables.col_wt, tables.col_wt + p.dstWidth, isWhole);
+  forEachRow(p, tables, [&](Rows rows, uint8_t *out) {
+    const bool oneRow = rows.isOneRow();
+    if (plan.moves()) {
+      const uint8_t *const top = plan.move(oneRow ? rows.theRow() : rows.top, spare);
+      rows = {top, oneRow ? top : plan.move(rows.bottom, spare + spareBytes), rows.weight};
     }
-  }
-
-  void run(Rows rows, uint8_t *out) const {
-    using Run = void (*)(Rows, const Group *, const Group *, uint8_t *);
-    static constexpr Run kBlend[] = {blendGroups<1>, blendGroups<2>, blendGroups<3>, blendGroups<4>};
-    static constexpr Run kPick[] = {pickGroups<1>, pickGroups<2>, pickGroups<3>, pickGroups<4>};
-    if (movesPairs_) {
-      const bool oneRow = rows.isOneRow();
-      const uint8_t *const top = movePairs(oneRow ? rows.theRow() : rows.top, pairs_);
-      rows = {top, oneRow ? top : movePairs(rows.bottom, pairs_ + pairsPitch()), rows.weight};
-    }
-    (picks_ && rows.isOneRow() ? kPick : kBlend)[vectors_ - 1](rows, groups_, groups_ + count_, out);
-  }
-
- private:
-  static constexpr size_t kPair = 2 * kChannels;
-
-  size_t pairsPitch() const { return width_ * kPair + kWidestWindow; }
-  size_t firstOf(size_t group) const { return std::min(group * kGroup, width_ * kChannels - kGroup); }
-  size_t leftOf(size_t sample) const {
-    const size_t column = sample / kChannels;
-    return (movesPairs_ ? column * kPair : offsets_[column]) + sample % kChannels;
-  }
-
-  // A window holds whole pixels.
-  size_t vectorsOfWindow() const {
-    size_t widest = 0;
-    for (size_t g = 0; g < count_; ++g) {
-      const size_t first = firstOf(g), last = first + kGroup - 1;
-      widest = std::max(widest, leftOf(last - last % kChannels) + kPair - leftOf(first - first % kChannels));
-    }
-    return (widest + kVector - 1) / kVector;
-  }
-
-  const uint8_t *movePairs(const uint8_t *row, uint8_t *__restrict pairs) const {
-    const uint32_t *const offsets = offsets_;
-    const size_t width = width_;
-#pragma GCC unroll 8
-    for (size_t x = 0; x < width; ++x) memcpy(pairs + x * kPair, row + offsets[x], kPair);
-    return pairs;
-  }
-
-  size_t width_ = 0, count_ = 0, vectors_ = 0;
-  Group *groups_ = nullptr;
-  uint8_t *pairs_ = nullptr;
-  const uint32_t *offsets_ = nullptr;
-  bool picks_ = false, movesPairs_ = false;
-};
+    plan.withVectors([&](auto vectors) {
+      if (picks && oneRow) return pickGroups<vectors>(rows.theRow(), groups, groups + count, out);
+      blendGroups<vectors>(rows, groups, groups + count, out);
+    });
+  });
+  return true;
+}
 #endif
 
 template <int kChannels>
 void resizeChannels(const Plane &p, const bilinear_tables &tables) {
 #if defined(__ARM_NEON)
-  // Without memory for the groups, the formula still gives the same bytes.
-  if (Groups<kChannels> groups; p.dstWidth * kChannels >= kGroup && groups.reserve(p.dstWidth)) {
-    groups.plan(tables, p.srcWidth * kChannels);
-    return forEachRow(p, tables, [&](Rows rows, uint8_t *out) { groups.run(rows, out); });
-  }
+  if (resizeInGroups<kChannels>(p, tables)) return;
 #endif
   forEachRow(p, tables, [&](Rows rows, uint8_t *out) { blendColumns<kChannels>(rows, tables, p.dstWidth, out); });
 }
