@@ -78,19 +78,24 @@ void blendColumns(const Rows rows, const Columns columns, uint8_t *__restrict ou
 
 #if defined(__ARM_NEON)
 struct Group : neon::GatherGroup {
-  uint16_t left[8], right[8];  // weights
+  uint16x8_t left, right;  // weights
+};
+
+// Of eight samples and their right neighbours, weighted.
+struct Sums {
+  uint32x4_t val[2];
 };
 
 template <int kVectors>
-uint32x4x2_t blendAcross(const uint8_t *row, const Group &group) {
+Sums blendAcross(const uint8_t *row, const Group &group) {
   const uint8x16_t pairs = neon::gather<kVectors>(row, group);
   const uint16x8_t left = vmovl_u8(vget_low_u8(pairs)), right = vmovl_high_u8(pairs);
-  const uint16x8_t ofLeft = vld1q_u16(group.left), ofRight = vld1q_u16(group.right);
+  const uint16x8_t ofLeft = group.left, ofRight = group.right;
   return {{vmlal_u16(vmull_u16(vget_low_u16(left), vget_low_u16(ofLeft)), vget_low_u16(right), vget_low_u16(ofRight)),
            vmlal_high_u16(vmull_high_u16(left, ofLeft), right, ofRight)}};
 }
 
-uint8x8_t blendDown(uint32x4x2_t top, uint32x4x2_t bottom, uint32_t beta) {
+uint8x8_t blendDown(const Sums &top, const Sums &bottom, uint32_t beta) {
   const auto four = [&](int i) { return vreinterpretq_u16_u32(top.val[i] * (kOne - beta) + bottom.val[i] * beta); };
   return vrshrn_n_u16(vuzp2q_u16(four(0), four(1)), 8);
 }
@@ -102,8 +107,8 @@ class GroupedRows {
   using Gather = neon::RowGather<kChannels, 2>;
   struct Memory {
     Group *groups;
-    uint8_t *spare;      // for two rows
-    uint32x4x2_t *sums;  // for the groups of two rows
+    uint8_t *spare;  // for two rows
+    Sums *sums;      // for the groups of two rows
   };
 
   GroupedRows(const Columns &columns, int srcWidth, const Memory &memory)
@@ -136,17 +141,18 @@ class GroupedRows {
     if (rows.top == bottom_.row) std::swap(top_, bottom_);
     sumAcross(rows.top, top_);
     sumAcross(rows.bottom, bottom_);
-    const uint32x4x2_t *const top = top_.sums, *const bottom = bottom_.sums;
-    const size_t last = count_ - 1;
-#pragma GCC unroll 4
-    for (size_t g = 0; g < last; ++g) vst1_u8(out + g * Gather::kGroup, blendDown(top[g], bottom[g], rows.beta));
-    vst1_u8(out + memory_.groups[last].first, blendDown(top[last], bottom[last], rows.beta));
+    const Sums *top = top_.sums, *bottom = bottom_.sums;
+    const Group *group = memory_.groups, *const end = group + count_;
+    for (uint8_t *to = out; end - group > 4; group += 4, top += 4, bottom += 4, to += 4 * Gather::kGroup) {
+      for (int g = 0; g < 4; ++g) vst1_u8(to + g * Gather::kGroup, blendDown(top[g], bottom[g], rows.beta));
+    }
+    for (; group != end; ++group) vst1_u8(out + group->first, blendDown(*top++, *bottom++, rows.beta));
   }
 
  private:
   struct Kept {
     const uint8_t *row;
-    uint32x4x2_t *sums;
+    Sums *sums;
   };
 
   const uint8_t *gathered(const uint8_t *row, int place) const {
@@ -157,12 +163,7 @@ class GroupedRows {
     if (std::exchange(kept.row, row) == row) return;
     plan_.withVectors(
         [from = gathered(row, 0), groups = memory_.groups, count = count_, sums = kept.sums](auto vectors) {
-#pragma GCC unroll 2
-          for (size_t g = 0; g < count; ++g) {
-            const uint32x4x2_t sum = blendAcross<vectors>(from, groups[g]);
-            sums[g].val[0] = sum.val[0];
-            sums[g].val[1] = sum.val[1];
-          }
+          for (size_t g = 0; g < count; ++g) sums[g] = blendAcross<vectors>(from, groups[g]);
         });
   }
 
