@@ -1,9 +1,9 @@
 // Resizing by nearest neighbour, for pixels of 1 to 4 bytes.
 #pragma once
 
-#include "algutils/include/row_gather.h"
 #include "algutils/src/algutils/common/resize/matrix_planes.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
+#include "algutils/src/imgpreprocess/platform/arm/row_gather.h"
 
 namespace yra::arm {
 

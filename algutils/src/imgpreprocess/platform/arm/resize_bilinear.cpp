@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "algutils/include/img_preprocess.h"
-#include "algutils/include/row_gather.h"
 #include "algutils/src/imgpreprocess/common/work_array.h"
 #include "algutils/src/imgpreprocess/platform/arm/back_end.h"
+#include "algutils/src/imgpreprocess/platform/arm/row_gather.h"
 
 namespace yra::neon {
 
