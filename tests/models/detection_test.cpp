@@ -57,14 +57,13 @@ TEST_F(Detection, YoloCommonMapsEachPicturesRowsOntoItAndCutsThemAtItsBorder) {
 }
 
 TEST_F(Detection, ASecondBottomHasItsOwnClassesAndLayersAndANegativeTypeDropsAClass) {
-  ASSERT_EQ(
-      load(
-          {preproc(32, 32, 0), network("net", {kPicture, given("head", 6, 4, 4), given("head2", 6, 4, 4)}), yolo(),
-           yolo("more", "head2")},
-          "YoloCommon",
-          R"("bottom": ["boxes", "more"], "pre_class_num": [0, 2], "pre_layer_num": [0, 5], "max_object_num_scale": [1.0, 0.5],
+  ASSERT_EQ(load({preproc(32, 32, 0), network("net", {kPicture, given("head", 6, 4, 4), given("head2", 6, 4, 4)}),
+                  yolo(), yolo("more", "head2")},
+                 "YoloCommon",
+                 R"("bottom": ["boxes", "more"], "pre_class_num": [0, 2], "pre_layer_num": [0, 5],
+              "max_object_num_scale": [1.0, 0.5],
                     "classes": {"num": 4, "obj_type": [-1, 2, 7, 8], "sub_type": [0, 0, 0, 9]})"),
-      0);
+            0);
   *model_.input[0].pic_v2 = rgb(32, 32);
   put(fill("head", 1, -10), 0, 1, 1, 0);
   put(fill("head2", 1, -10), 0, 1, 1, 1);
@@ -246,7 +245,8 @@ TEST_F(Detection, YoloWorldReadsItsFeaturesAndRenumbersItsClasses) {
   const std::vector<Node> nodes{preproc(32, 32, 0),
                                 network("net", {kPicture, given("text", 1, 2, 2), given("head", 6, 4, 4)}), yolo()};
   const std::string parameters =
-      R"("bottom": ["boxes"], "ignore_check": 1, "classes": {"num": 2, "obj_type": [7], "sub_type": [8], "obj_index": [1]})";
+      R"("bottom": ["boxes"], "ignore_check": 1, "classes": {"num": 2, "obj_type": [7],
+          "sub_type": [8], "obj_index": [1]})";
   EXPECT_EQ(load(nodes, "YoloWorld", parameters), -1);
   writeBeside("text_feature.bin", std::string(33, 0));
   EXPECT_EQ(load(nodes, "YoloWorld", parameters), -1);

@@ -77,7 +77,8 @@ class WrappedModel : public ModelRun {
       if (!each.network.empty()) networks.push_back({each.name, each.network});
     }
     description +=
-        R"({"name": "drov_ox", "type": "Constants", "param": {"version": "1.0.0.0000001", "top": ["out"], "alg_type": ")" +
+        R"({"name": "drov_ox", "type": "Constants", "param": {"version": "1.0.0.0000001",
+            "top": ["out"], "alg_type": ")" +
         type + "\", " + parameters + "}}]";
     files_.push_back(
         writeModel("wrapped.grv",
