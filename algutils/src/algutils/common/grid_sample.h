@@ -16,6 +16,7 @@ using Int4 = int32_t __attribute__((vector_size(16)));
 constexpr int32_t kChannelsLast[] = {0, 2, 3, 1};
 
 enum Corner { kTopLeft, kTopRight, kBottomLeft, kBottomRight };
+constexpr Corner kAdded[] = {kTopLeft, kTopRight, kBottomRight};  // to the bottom left one, in this order
 
 // The four pixels around a position: channel 0 of each, and its weight.
 struct Corners {
@@ -24,6 +25,11 @@ struct Corners {
 
   // Of the channel that lies so many bytes behind the first.
   float value(Corner corner, int64_t offset) const { return load<float>(pixel[corner] + offset); }
+  float blend(int64_t offset) const {
+    float sum = value(kBottomLeft, offset) * weight[kBottomLeft];
+    for (const Corner k : kAdded) sum = std::fma(value(k, offset), weight[k], sum);
+    return sum;
+  }
   Float4 fourValues(Corner corner, int64_t offset) const {
     return float4::loadFloat4(reinterpret_cast<const float *>(pixel[corner] + offset));
   }

@@ -45,8 +45,8 @@ class Raster {
     if (!std::all_of(face.begin(), face.end(), isInside) || !fitPlanes(face, values)) return;
     std::sort(face.begin(), face.end(), [](Point a, Point b) { return a.y < b.y; });
     const auto [top, middle, bottom] = face;
-    const auto [leftmost, rightmost] = std::minmax({top.x, middle.x, bottom.x});
-    const float firstCol = std::floor(leftmost) - 1, lastCol = std::ceil(rightmost);
+    const float firstCol = std::floor(std::min({top.x, middle.x, bottom.x})) - 1;
+    const float lastCol = std::ceil(std::max({top.x, middle.x, bottom.x}));
     const Edge longEdge(top, bottom);
     const bool longIsRight = longEdge.at(middle.y) > middle.x;
     for (const auto &[from, to] : {std::pair(top, middle), std::pair(middle, bottom)}) {

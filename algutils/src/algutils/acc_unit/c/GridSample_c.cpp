@@ -16,18 +16,13 @@ class BlendChannels {
         inFours_(srcStep_ == sizeof(float) && dstStep_ == sizeof(float) ? channels_ / 4 * 4 : 0) {}
 
   void operator()(const Corners &corners, uint8_t *out) const {
-    constexpr Corner kAdded[] = {kTopLeft, kTopRight, kBottomRight};
     const int64_t channels = channels_, srcStep = srcStep_, dstStep = dstStep_, inFours = inFours_;
     for (int64_t at = 0; at < 4 * inFours; at += sizeof(Float4)) {
       Float4 sum = corners.fourValues(kBottomLeft, at) * corners.weight[kBottomLeft];
       for (const Corner k : kAdded) sum = fma4(corners.fourValues(k, at), splat(corners.weight[k]), sum);
       storeFloat4(reinterpret_cast<float *>(out + at), sum);
     }
-    for (int64_t c = inFours; c < channels; ++c) {
-      float sum = corners.value(kBottomLeft, c * srcStep) * corners.weight[kBottomLeft];
-      for (const Corner k : kAdded) sum = std::fma(corners.value(k, c * srcStep), corners.weight[k], sum);
-      yra::store(out + c * dstStep, sum);
-    }
+    for (int64_t c = inFours; c < channels; ++c) yra::store(out + c * dstStep, corners.blend(c * srcStep));
   }
 
  private:
