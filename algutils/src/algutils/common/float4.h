@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "algutils/include/numbers.h"
+
 #if defined(__ARM_NEON)
 #include <arm_neon.h>
 #endif
@@ -11,6 +13,7 @@
 namespace yra::float4 {
 
 using Float4 = float __attribute__((vector_size(16)));
+using Uint4 = uint32_t __attribute__((vector_size(16)));
 
 inline Float4 splat(float value) {
   return Float4{value, value, value, value};
@@ -42,6 +45,36 @@ Float4 fmaByLane(Float4 a, Float4 b, Float4 sum) {
   return vfmaq_laneq_f32(sum, a, b, kLane);
 #else
   return fma4(a, splat(b[kLane]), sum);
+#endif
+}
+
+// As std::max: a, unless b is greater. Of ?: the compiler makes eight instructions here.
+inline Float4 max4(Float4 a, Float4 b) {
+#if defined(__ARM_NEON)
+  return vbslq_f32(vcgtq_f32(b, a), b, a);
+#else
+  return b > a ? b : a;
+#endif
+}
+
+inline Float4 floor4(Float4 value) {
+#if defined(__ARM_NEON)
+  return vrndmq_f32(value);
+#else
+  for (int i = 0; i < 4; ++i) value[i] = std::floor(value[i]);
+  return value;
+#endif
+}
+
+// The value times 2^kFractionBits, as yra::saturate converts it.
+template <int kFractionBits>
+Uint4 toFixed4(Float4 value) {
+#if defined(__ARM_NEON)
+  return vcvtq_n_u32_f32(value, kFractionBits);
+#else
+  Uint4 fixed = {};
+  for (int i = 0; i < 4; ++i) fixed[i] = saturate<uint32_t>(value[i] * (1u << kFractionBits));
+  return fixed;
 #endif
 }
 

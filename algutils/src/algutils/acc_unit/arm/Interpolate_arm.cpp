@@ -1,13 +1,15 @@
 // The planes of float tensors, resized. Bilinear results differ from the portable kernel's in the last bits.
 #include "algutils/include/alg_log.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
+#include "algutils/src/algutils/acc_unit/arm/blocks.h"
 #include "algutils/src/algutils/acc_unit/arm/nearest_planes.h"
 #include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/common/float4.h"
 #include "algutils/src/algutils/common/resize/interpolation.h"
 
 namespace {
 
 using namespace yra::arm;
+using namespace yra::float4;
 using namespace yra::resize;
 using yra::load;
 using yra::MatrixWindow;

@@ -2,13 +2,14 @@
 // end at the edges of the picture.
 #include "algutils/include/alg_log.h"
 #include "algutils/src/algutils/acc_unit/arm/elementwise.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
 #include "algutils/src/algutils/common/filter/hough.h"
+#include "algutils/src/algutils/common/float4.h"
 
 namespace {
 
 using namespace yra;
 using namespace yra::arm;
+using namespace yra::float4;
 using namespace yra::hough;
 
 constexpr int kLanes = 4;

@@ -4,14 +4,15 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/RowPipeline_arm.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/common/filter/sorting_network.h"
+#include "algutils/src/algutils/common/float4.h"
 
 namespace {
 
 using namespace yra;
 using namespace yra::arm;
+using namespace yra::float4;
 using namespace yra::filter;
 
 using Bytes = uint8_t __attribute__((vector_size(16)));

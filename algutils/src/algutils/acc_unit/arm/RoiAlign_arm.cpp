@@ -5,13 +5,15 @@
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
+#include "algutils/src/algutils/acc_unit/arm/blocks.h"
+#include "algutils/src/algutils/common/float4.h"
 #include "algutils/src/algutils/common/roi_axis.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace {
 
 using namespace yra::arm;
+using namespace yra::float4;
 using yra::RoiAxis;
 using Param = RoiAxis::Param;
 using Input = yra::MatrixView<const float>;

@@ -2,8 +2,9 @@
 // border and pads rows to whole blocks, so that a row function tests for no edge and has no tail.
 //
 //   void sumOfThreeRows(const RowTable *in, const RowTable *out, int x0, int y, int n, void *context) {
-//     const uint8_t *a = rowOf<uint8_t>(in[0], y - 1), *b = rowOf<uint8_t>(in[0], y), *c = rowOf<uint8_t>(in[0], y +
-//     1); uint16_t *sum = rowOf<uint16_t>(out[0], y); for (int x = x0; x < x0 + n; ++x) sum[x] = a[x] + b[x] + c[x];
+//     const uint8_t *a = in[0][y - 1], *b = in[0][y], *c = in[0][y + 1];
+//     uint16_t *sum = rowOf<uint16_t>(out[0], y);
+//     for (int x = x0; x < x0 + n; ++x) sum[x] = a[x] + b[x] + c[x];
 //   }
 //   const RowPipelineStageDesc stages[] = {
 //       {sumOfThreeRows, 16, nullptr, {{1, 1, 3, 0, 1, ZQYRA_ALG_UTILS_BORDER_REPLICATE}}, {2}},

@@ -1,12 +1,12 @@
 // Softmax in four lanes: blocks of 16 values, then of 4, and the last three with the portable unit's exponentials.
 #include <algorithm>
 
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
+#include "algutils/src/algutils/common/float4.h"
 #include "algutils/src/algutils/common/softmax.h"
 
 namespace {
 
-using namespace yra::arm;
+using namespace yra::float4;
 using namespace yra::softmax;
 
 Float4 linear(Float4 a, float b, float c) {

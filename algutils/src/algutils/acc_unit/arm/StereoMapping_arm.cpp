@@ -2,13 +2,14 @@
 // lane. All of it is in single precision, so the results are the portable unit's up to rounding.
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/acc_unit/arm/elementwise.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
 #include "algutils/src/algutils/common/filter/stereo.h"
+#include "algutils/src/algutils/common/float4.h"
 
 namespace {
 
 using namespace yra;
 using namespace yra::arm;
+using namespace yra::float4;
 using namespace yra::filter;
 using Param = zqyra_alg_utils_stereo_mapping_param_tag;
 using Int4 = Vector<int32_t>;

@@ -4,11 +4,14 @@
 #include <numeric>
 
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/acc_unit/arm/float4.h"
+#include "algutils/src/algutils/acc_unit/arm/blocks.h"
+#include "algutils/src/algutils/common/float4.h"
 
 namespace yra::arm {
 
 namespace {
+
+using namespace float4;
 
 constexpr int64_t kPrefetchAhead = 256;  // bytes
 
