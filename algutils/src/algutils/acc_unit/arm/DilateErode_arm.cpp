@@ -6,6 +6,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/ParamChecker_arm.h"
 #include "algutils/src/algutils/acc_unit/arm/RowPipeline_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/common/structuring_element.h"
 
@@ -86,8 +87,13 @@ int AlgUtilsACCUnit_ARM::DilateErode(const kepo_matrix_t *src, uint32_t num, kep
   const StructuringElement element(*ctrl);
   const auto holdsBytes = [](kepo_matrix_t matrix) { return KEPO_Matrix_Type(matrix) == KEPO_MATRIX_8U; };
   if (!element.isValid() || !element.isRectangle() || !std::all_of(src, src + num, holdsBytes)) return -1;
-  return yra::filter::forEachPlanePair(src, num, dst, yra::filter::InPlace::needsCopy,
-                                       [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
-                                         return (dilate ? dilate_u8_arm : erode_u8_arm)(from, to, element);
-                                       });
+  const auto filter = [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
+    return (dilate ? dilate_u8_arm : erode_u8_arm)(from, to, element);
+  };
+  return forEachPairWithFallback(
+      num,
+      [&](uint32_t i) {
+        return yra::filter::forEachPlanePair(src + i, 1, dst + i, yra::filter::InPlace::needsCopy, filter);
+      },
+      [&](uint32_t i) { return AlgUtilsACCUnit::DilateErode(src + i, 1, dst + i, ctrl, dilate); });
 }

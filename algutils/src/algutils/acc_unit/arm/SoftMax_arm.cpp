@@ -1,6 +1,7 @@
 // Softmax in four lanes: blocks of 16 values, then of 4, and the last three with the portable unit's exponentials.
 #include <algorithm>
 
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 #include "algutils/src/algutils/common/float4.h"
 #include "algutils/src/algutils/common/softmax.h"
 
@@ -99,19 +100,20 @@ template <class Exponential>
   });
 }
 
+// Null for a mode that is none.
+Normalise normaliseIn(zqyra_alg_utils_softmax_approximate_mode_tag mode) {
+  if (mode == ZQYRA_ALG_UTILS_SOFTMAX_EXACT_EXPF) return normalise<Polynomial>;
+  if (mode == ZQYRA_ALG_UTILS_SOFTMAX_APPRO_N256) return normalise<Squaring>;
+  return mode == ZQYRA_ALG_UTILS_SOFTMAX_APPRO_POW2 ? normalise<Bits> : nullptr;
+}
+
 }  // namespace
 
 int AlgUtilsACCUnit_ARM::Approximate_SoftMax(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, int32_t axis,
                                              zqyra_alg_utils_softmax_approximate_mode_tag mode) {
   if (!std::equal(src, src + num, dst, takesTypes)) return -3;
-  switch (mode) {
-    case ZQYRA_ALG_UTILS_SOFTMAX_EXACT_EXPF:
-      return forEachGroup(*this, src, num, dst, axis, normalise<Polynomial>);
-    case ZQYRA_ALG_UTILS_SOFTMAX_APPRO_N256:
-      return forEachGroup(*this, src, num, dst, axis, normalise<Squaring>);
-    case ZQYRA_ALG_UTILS_SOFTMAX_APPRO_POW2:
-      return forEachGroup(*this, src, num, dst, axis, normalise<Bits>);
-    default:
-      return AlgUtilsACCUnit::Approximate_SoftMax(src, num, dst, axis, mode);
-  }
+  const Normalise inLanes = normaliseIn(mode);
+  return yra::arm::forEachPairWithFallback(
+      num, [&](uint32_t i) { return inLanes ? forEachGroup(*this, src + i, 1, dst + i, axis, inLanes) : -1; },
+      [&](uint32_t i) { return AlgUtilsACCUnit::Approximate_SoftMax(src + i, 1, dst + i, axis, mode); });
 }
