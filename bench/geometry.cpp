@@ -1,4 +1,5 @@
 // Flips and turns of 1080p beside OpenCV's, and tracking and super-pixels at two sizes of the picture.
+#include <ctime>
 #include <opencv2/imgproc.hpp>
 
 #include "bench/beside_opencv.h"
@@ -33,12 +34,13 @@ void measureTurns(void *handle, const std::string &name, int colorSpace, int cha
           [&] { cv::rotate(src.mat, tall.mat, cv::ROTATE_90_CLOCKWISE); });
 }
 
+// Processor time: on a busy machine only the shorter of two works would get through without a pause.
 void report(const char *what, cv::Size size, const std::function<int()> &work) {
   double best = 1e9;
   for (int run = 0; run < 5; ++run) {
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock();
     must(work());
-    best = std::min(best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count());
+    best = std::min(best, 1e3 * (std::clock() - begin) / CLOCKS_PER_SEC);
   }
   printf("%-24s %4d x %4d %7.3f ms   %6.2f ns a pixel\n", what, size.width, size.height, best,
          best * 1e6 / size.area());
