@@ -5,20 +5,20 @@
 #include <iterator>
 
 #include "graph/src/core/NodeDef.h"
-#include "graph/src/node/CustomNode.h"
-#include "graph/src/node/DataConvertNode.h"
-#include "graph/src/node/DetrNode.h"
-#include "graph/src/node/FlattenNode.h"
 #include "graph/src/node/InferenceNode.h"
-#include "graph/src/node/PermuteNode.h"
-#include "graph/src/node/PreprocNode.h"
-#include "graph/src/node/RegisterNode.h"
-#include "graph/src/node/ResultTransformNode.h"
-#include "graph/src/node/STNNode.h"
-#include "graph/src/node/SplitNode.h"
-#include "graph/src/node/TransposeNode.h"
-#include "graph/src/node/VLFusionHeadNode.h"
-#include "graph/src/node/YoloPostProcNode.h"
+#include "graph/src/node/detection/DetrNode.h"
+#include "graph/src/node/detection/ResultTransformNode.h"
+#include "graph/src/node/detection/VLFusionHeadNode.h"
+#include "graph/src/node/detection/YoloPostProcNode.h"
+#include "graph/src/node/picture/CustomNode.h"
+#include "graph/src/node/picture/PreprocNode.h"
+#include "graph/src/node/picture/STNNode.h"
+#include "graph/src/node/registered/RegisterNode.h"
+#include "graph/src/node/tensor/DataConvertNode.h"
+#include "graph/src/node/tensor/FlattenNode.h"
+#include "graph/src/node/tensor/PermuteNode.h"
+#include "graph/src/node/tensor/SplitNode.h"
+#include "graph/src/node/tensor/TransposeNode.h"
 
 namespace KEPO::GRV {
 

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/RegisterNode.h"
+#include "graph/src/node/registered/RegisterNode.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/BoxPostNode.h"
+#include "graph/src/node/detection/BoxPostNode.h"
 
 #include <cstdio>
 

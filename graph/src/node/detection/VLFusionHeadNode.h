@@ -4,7 +4,7 @@
 #pragma once
 
 #include "algutils/include/records/network.h"
-#include "graph/src/node/BoxPostNode.h"
+#include "graph/src/node/detection/BoxPostNode.h"
 
 namespace KEPO::GRV {
 

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/VLFusionHeadNode.h"
+#include "graph/src/node/detection/VLFusionHeadNode.h"
 
 #include <cstdio>
 #include <numeric>

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/TransposeNode.h"
+#include "graph/src/node/tensor/TransposeNode.h"
 
 #include "algutils/include/kepo_matrix.h"
 #include "graph/include/inner/core/Workspace.h"

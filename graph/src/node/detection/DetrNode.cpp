@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/DetrNode.h"
+#include "graph/src/node/detection/DetrNode.h"
 
 #include <cstdio>
 

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/YoloPostProcNode.h"
+#include "graph/src/node/detection/YoloPostProcNode.h"
 
 #include <cstdio>
 

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/FlattenNode.h"
+#include "graph/src/node/tensor/FlattenNode.h"
 
 #include "algutils/include/kepo_access.h"
 #include "graph/src/core/NodeDef.h"

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/PreprocNode.h"
+#include "graph/src/node/picture/PreprocNode.h"
 
 #include <algorithm>
 #include <cfloat>

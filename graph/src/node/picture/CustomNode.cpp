@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/CustomNode.h"
+#include "graph/src/node/picture/CustomNode.h"
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/zqyra_alg_utils.h"

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/PermuteNode.h"
+#include "graph/src/node/tensor/PermuteNode.h"
 
 #include "algutils/include/zqyra_alg_utils.h"
 #include "graph/src/core/NodeDef.h"

@@ -1,6 +1,6 @@
 #include "graph/src/utils/log.h"
 
-#include "graph/src/node/ResultTransformNode.h"
+#include "graph/src/node/detection/ResultTransformNode.h"
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/numbers.h"
