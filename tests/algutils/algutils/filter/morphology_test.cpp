@@ -1,4 +1,5 @@
 #include "algutils/include/inner/algutils/param_checker.h"
+#include "algutils/include/kepo_owner.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {
@@ -60,6 +61,17 @@ TEST_F(Morphology, EveryTypeWindowAndMaskGivesTheExtremeAlsoInPlace) {
     ASSERT_EQ(run(dilate, src, src, ctrl), 0);
     ASSERT_EQ(src.stored(), result);
   }
+}
+
+TEST_F(Morphology, DestinationMayLieARowBelowItsSource) {
+  Tensor whole({4, 1}, {1, 2, 3, 4}, KEPO_MATRIX_8U);
+  yra::OwnedMatrix upper, lower;
+  const int32_t first[] = {0, 0}, second[] = {1, 0}, sizes[] = {3, 1};
+  ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(upper.slot(), whole, first, sizes, 1), 0);
+  ASSERT_EQ(KEPO_Matrix_CreateSubMatrix(lower.slot(), whole, second, sizes, 1), 0);
+  Window ctrl = window(1, 1);
+  ASSERT_EQ(ZQYRA_ALG_Utils_Erode(handle, upper.slot(), 1, lower.slot(), &ctrl), 0);
+  EXPECT_EQ(whole.stored(), (Values{1, 1, 2, 3}));
 }
 
 TEST_F(Morphology, EmptyWindowsAndNanLeaveTheStartValue) {

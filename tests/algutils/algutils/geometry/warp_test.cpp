@@ -164,6 +164,19 @@ TEST_F(Warp, ChromaOfImagesMovesHalfAsFarAndHasItsOwnBorder) {
   }
 }
 
+TEST_F(Warp, SourceMayBeItsOwnDestination) {
+  Tensor row({1, 4}, {1, 2, 3, 4});
+  ASSERT_EQ(warp(row, {-1, 0, 3, 0, 1, 0}, row), 0);
+  EXPECT_EQ(row.stored(), (Values{4, 3, 2, 1}));
+
+  yra::OwnedImage picture = image(KEPO_YRA_COLORSPACE_YUV420SP);
+  const auto chromaAt = [&](int y) { return yra::openImage(picture, yra::Access::read).planes[1].row(y)[0]; };
+  const uint8_t before = chromaAt(2);
+  Tensor down({3, 3}, {1, 0, 0, 0, 1, -2, 0, 0, 1});
+  ASSERT_EQ(ZQYRA_ALG_Utils_WarpPerspectiveImage(handle, picture.slot(), 1, down.list(), picture.slot(), &ctrl), 0);
+  EXPECT_EQ(chromaAt(3), before);
+}
+
 TEST_F(Warp, RefusalsOfImages) {
   yra::OwnedImage planar = image(KEPO_YRA_COLORSPACE_RGBP), yuv = image(KEPO_YRA_COLORSPACE_YUV420SP);
   Tensor square({3, 3}), pairs({4, 4});

@@ -6,8 +6,8 @@
 #include <limits>
 
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/common/param_check.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 #include "algutils/src/algutils/common/structuring_element.h"
@@ -153,12 +153,13 @@ int AlgUtilsACCUnit::DilateErode(const kepo_matrix_t *src, uint32_t num, kepo_ma
                                  zqyra_alg_utils_dilate_erode_param_tag *ctrl, int32_t dilate) {
   const StructuringElement element(*ctrl);
   if (!element.isValid()) return -1;
-  return yra::forEachPair(src, num, dst, [&](const MatrixWindow &from, const MatrixWindow &to) {
+  const auto filterPair = [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
     int status = -1;
     yra::visitElement<KEPO_MATRIX_64F>(from.type, [&](auto zero) {
       using T = decltype(zero);
       status = (dilate ? filter<T, true> : filter<T, false>)(*this, element, from, to);
     });
     return status;
-  });
+  };
+  return yra::filter::forEachPlanePair(src, num, dst, yra::filter::InPlace::works, filterPair);
 }

@@ -3,6 +3,7 @@
 #include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 
 namespace yra::warp {
 
@@ -11,8 +12,8 @@ namespace {
 Bounds boundsOf(const Tile &tile) {
   Bounds bounds;
   if (tile.cols == Tile::kSide) {  // one long loop
-    const auto *const x = reinterpret_cast<const int32_t *>(&tile.x), *const y =
-                                                                          reinterpret_cast<const int32_t *>(&tile.y);
+    const auto *const x = reinterpret_cast<const int32_t *>(&tile.x);
+    const auto *const y = reinterpret_cast<const int32_t *>(&tile.y);
     for (int i = 0; i < tile.rows * Tile::kSide; ++i) bounds.add(x[i], y[i]);
     return bounds;
   }
@@ -22,7 +23,7 @@ Bounds boundsOf(const Tile &tile) {
   return bounds;
 }
 
-// With a constant border. Short of the last column and row, clamping changes nothing.
+// How a tile meets a constant border. Short of the last column and row, clamping changes nothing.
 Edge edgeOf(const Tile &tile, int64_t cols, int64_t rows) {
   const Bounds bounds = boundsOf(tile);
   if (bounds.misses(cols, rows)) return Edge::outside;
@@ -32,6 +33,21 @@ Edge edgeOf(const Tile &tile, int64_t cols, int64_t rows) {
 ImagePlane openPlane(kepo_matrix_t matrix, Access access) {
   const MatrixWindow window = openMatrix(matrix, access, Extent::whole);
   return {window.data, window.sizes[0], window.sizes[1], window.channels, window.steps[0]};
+}
+
+MatrixWindow bytesOf(const ImagePlane &plane, bool holdsFloats) {
+  const int rowBytes = plane.cols * plane.channels * (holdsFloats ? sizeof(float) : 1);
+  return {plane.data, 2, KEPO_MATRIX_8U, 1, {plane.rows, rowBytes}, {plane.step, 1}};
+}
+
+// Any pixel may be read after any other was written, so a source that shares bytes with its destination is copied
+// first. False when there is no memory for that.
+bool keepApart(Planes &planes) {
+  MatrixWindow source = bytesOf(planes.src, planes.holdFloats);
+  if (filter::overlap(source, bytesOf(planes.dst, planes.holdFloats)) && !filter::detach(source)) return false;
+  planes.src.data = source.data;
+  planes.src.step = source.steps[0];
+  return true;
 }
 
 }  // namespace
@@ -54,8 +70,8 @@ int warpMatrices(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M,
     Map map;
     if (!readMap(M[i], kind, ctrl.flags, map)) return -1;
     const bool holdFloats = KEPO_MATRIX_TYPE_BASE(KEPO_Matrix_Type(src[i])) == KEPO_MATRIX_32F;
-    const Planes planes{openPlane(src[i], Access::read), openPlane(dst[i], Access::write), holdFloats};
-    if (!planes.src.data || !planes.dst.data) return -1;
+    Planes planes{openPlane(src[i], Access::read), openPlane(dst[i], Access::write), holdFloats};
+    if (!planes.src.data || !planes.dst.data || !keepApart(planes)) return -1;
     warpPlane(planes, map, ctrl);
   }
   return 0;
@@ -77,7 +93,9 @@ int warpImage(kepo_image_t src, kepo_matrix_t M, kepo_image_t dst, const zqyra_a
   zqyra_alg_utils_warp_param_tag planeCtrl = ctrl;
   for (int k = 0; k < from.count; ++k) {
     std::copy(ctrl.borderValue + k, ctrl.borderValue + 4, planeCtrl.borderValue);
-    warpPlane({from.planes[k], to.planes[k], holdFloats}, k == 0 ? map : chromaMap, planeCtrl);
+    Planes planes{from.planes[k], to.planes[k], holdFloats};
+    if (!keepApart(planes)) return -1;
+    warpPlane(planes, k == 0 ? map : chromaMap, planeCtrl);
   }
   return 0;
 }

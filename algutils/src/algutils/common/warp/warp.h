@@ -1,4 +1,5 @@
-// Affine and perspective warps of planes, and of the matrices and images that the units are given.
+// Affine and perspective warps of planes, and of the matrices and images that the units are given. A matrix or an
+// image may be its own destination.
 #pragma once
 
 #include "algutils/src/algutils/common/warp/sampler.h"
