@@ -1,3 +1,5 @@
+#include "graph/src/utils/log.h"
+
 #include "graph/src/node/NodeSupport.h"
 
 #include <cstdio>
@@ -71,7 +73,7 @@ kepo_matrix_t OwnedMatrices::create(int32_t ndims, const int32_t sizes[], uint32
     return nullptr;
   }
   if (KEPO_Matrix_AddMemHandle(matrix, m_memory) != 0 || !KEPO_Matrix_Ptr2(matrix, nullptr)) return nullptr;
-  return m_matrices.emplace_back(std::move(matrix));
+  return guarded([&]() -> kepo_matrix_t { return m_matrices.emplace_back(std::move(matrix)); });
 }
 
 kepo_matrix_t OwnedMatrices::createLike(kepo_matrix_t shape, uint32_t type) {

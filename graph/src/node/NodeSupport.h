@@ -1,5 +1,5 @@
 // What nodes of many kinds need: the batch and the layout of a matrix, matrices of their own, conversion between
-// matrices, and the texts and lists in the records of commands. Nothing here logs; the node knows what to say.
+// matrices, and the texts and lists in the records of commands. The node logs why a step of these has failed.
 #pragma once
 
 #include <algorithm>
@@ -52,7 +52,7 @@ int32_t followBatch(kepo_matrix_t matrix, kepo_matrix_t leader);
 // Makes a matrix of these entries alone, on the same memory, or moves one made here. 0, or negative.
 int32_t viewBatch(yra::OwnedMatrix &view, kepo_matrix_t matrix, ActiveBatch batch);
 
-// Of all entries of dimension 0.
+// The bytes of all entries of dimension 0, active or not.
 uint64_t bytesOf(kepo_matrix_t matrix);
 template <class T>
 uint64_t bytesOf(const std::vector<T> &list) {
@@ -84,7 +84,7 @@ class OwnedMatrices {
   // For results: rows of zero bytes, of which none is active.
   kepo_matrix_t createRows(int64_t rows, int64_t row_size);
 
-  // Of all matrices, and of those among them that a device can reach.
+  // The bytes of all matrices, and of those among them that a device can reach.
   uint64_t bytes() const;
   uint64_t deviceBytes() const;
   uint64_t hostBytes() const { return bytes() - deviceBytes(); }

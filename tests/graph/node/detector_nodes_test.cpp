@@ -321,6 +321,21 @@ TEST_F(Masks, FollowANewMaximumAndTakeSeveralProducts) {
   EXPECT_TRUE(near(numbers("masks"), masks));
 }
 
+TEST_F(Masks, KeepTheOldMaximumWhenThereIsNoRoomForMore) {
+  ASSERT_EQ(openMasks(0), 0);
+  nvt_host::failCalls("hd_common_mem_alloc", 2, 100);  // after the two matrices of the Yolo node
+  EXPECT_TRUE(refused(control("yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, 10000u), "create dst_mat failed"));
+  nvt_host::reset();
+
+  beginMasks({picture(64, 64)});
+  for (int cell = 0; cell < 5; ++cell) put(0, 0, cell, 0, 2, 8);
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(yra::activeRange(result("masks"), 0).length, 2);
+  ASSERT_EQ(control("yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, 10000u), 0);
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(yra::activeRange(result("masks"), 0).length, 5);
+}
+
 TEST_F(Masks, AreEmptyForACellThatTheCoefficientsLack) {
   ASSERT_EQ(openMasks(0, "", {"few"}), 0);
   beginMasks({picture(64, 64)});

@@ -102,7 +102,6 @@ class INode : public INodeBase {
   std::map<std::string, int32_t> m_top_data_type;
   std::set<std::string> m_bottom_no_check;  // their batch is free
 
-  uint32_t m_mem_type = 0;  // of the node's own blocks, a zqyra_sdk_memory_type_e
   uint64_t m_host_mem_size = 0;
   uint64_t m_dev_mem_size = 0;
   const bool m_print_params;  // print them at every run

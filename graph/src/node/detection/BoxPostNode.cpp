@@ -69,7 +69,6 @@ int32_t CBoxPostNode::make_results(int64_t max_det_num) {
     return -1;
   }
   m_results = made;
-  m_max_det_num = static_cast<int32_t>(max_det_num);
   return KEPO_GRV_SOK;
 }
 
@@ -107,6 +106,7 @@ int32_t CBoxPostNode::run() {
   if (check_run() != KEPO_GRV_SOK) return -1;
   GRV_CHECK(static_cast<uint32_t>(batch) <= m_batch_size);
   if (batch > 0 && !picture_of(batch - 1)) return -1;
+  GRV_CHECK_TEXT(!m_listeners_lag || notify_listeners() == KEPO_GRV_SOK, "KEPO_GRV_SOK == s32Ret");
   if (m_print_params) print_runtime_params();
   for (size_t i = 0; i < m_bottoms.size(); ++i) {
     m_bottoms[i] = matrix_of(m_bottom_name[i]);
@@ -132,7 +132,7 @@ int32_t CBoxPostNode::group_size(int32_t batch) const {
   return m_scale_mode == 0 || std::all_of(m_pictures.begin(), m_pictures.end(), likeTheFirst) ? batch : 1;
 }
 
-// The rows of the last group, behind so many in the top.
+// Appends the rows of the last group to the `count` rows that the top has, and moves them into their pictures.
 int32_t CBoxPostNode::append_rows(int32_t &count) {
   const auto found = yra::readView<uint8_t>(m_results.of_group, yra::Extent::active);
   const auto top = yra::writeView<uint8_t>(m_results.top);
@@ -227,23 +227,37 @@ int32_t CBoxPostNode::update_max_det_num(uint32_t max_det_num) {
     ALG_LOG_WARN("set the same max_obj_num:%d\n", m_max_det_num);
     return KEPO_GRV_SOK;
   }
-  const ResultMatrices old = m_results;
-  GRV_CHECK_TEXT(max_det_num <= INT32_MAX && make_results(max_det_num) == KEPO_GRV_SOK, "ret == 0");
+  GRV_CHECK_TEXT(max_det_num <= INT32_MAX && reinit_workspace(max_det_num) == KEPO_GRV_SOK, "ret == 0");
+  return KEPO_GRV_SOK;
+}
+
+// When a listener cannot follow, all go back to the old top, which is therefore kept until the end.
+int32_t CBoxPostNode::reinit_workspace(int32_t max_det_num) {
+  ResultMatrices spare = m_results;
+  if (make_results(max_det_num) != KEPO_GRV_SOK) return -1;
   const int32_t s32Ret = notify_listeners();
-  drop(old);
+  if (s32Ret == KEPO_GRV_SOK) {
+    m_max_det_num = max_det_num;
+  } else {
+    std::swap(m_results, spare);
+    publish_matrix(m_top_name[0], m_results.top);
+    notify_listeners();
+  }
+  drop(spare);
   count_memory();
   GRV_CHECK(KEPO_GRV_SOK == s32Ret);
   return KEPO_GRV_SOK;
 }
 
-// All of them, also behind one that fails: none may keep the old top.
-int32_t CBoxPostNode::notify_listeners() const {
-  int32_t status = KEPO_GRV_SOK;
-  for (const auto &[command, node] : m_listeners) {
-    if (command != KEPO_GRV_NODE_INPUT_CHANGED) continue;
-    if (node->control(command, const_cast<char *>(m_top_name[0].c_str())) != KEPO_GRV_SOK) status = -1;
+// All listeners are told, also behind one that fails: none may keep a top that is about to be destroyed.
+int32_t CBoxPostNode::notify_listeners() {
+  char *const top = const_cast<char *>(m_top_name[0].c_str());
+  m_listeners_lag = false;
+  for (const kepo_grv_listener_t &listener : m_listeners) {
+    if (listener.command != KEPO_GRV_NODE_INPUT_CHANGED) continue;
+    if (guarded([&] { return listener.node->control(listener.command, top); }) != KEPO_GRV_SOK) m_listeners_lag = true;
   }
-  return status;
+  return m_listeners_lag ? -1 : KEPO_GRV_SOK;
 }
 
 void CBoxPostNode::print_overlaps(const std::vector<float> &overlaps) {

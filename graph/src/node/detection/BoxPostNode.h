@@ -46,7 +46,7 @@ class CBoxPostNode : public INode {
   int32_t init_workspace(int64_t row_size);
   // A matrix of the node's own with these values; null when there is no memory.
   kepo_matrix_t make_floats(std::initializer_list<int64_t> sizes, const std::vector<float> &values);
-  // The kernels read an overlap for each class. One that the description leaves out has that of all classes.
+  // The kernels read an IoU limit of the non-maximum suppression for each class. Those left out get nms_all.
   static std::vector<float> overlaps_of(std::vector<float> given, int32_t classes, float nms_all);
   // Null, with a line in the log, when the run has no such image.
   const SourcePicture *picture_of(uint32_t image) const;
@@ -73,7 +73,7 @@ class CBoxPostNode : public INode {
   OwnedMatrices m_owned_mats;
   uint64_t m_list_bytes = 0;  // what the kind holds beside its matrices
 
-  // Of the last rectify parameters.
+  // What the last rectify parameters have told.
   std::vector<SourcePicture> m_pictures;  // empty until the first
   uint32_t m_scale_mode = 0;
   int32_t m_correct_align_size = 0;
@@ -87,7 +87,8 @@ class CBoxPostNode : public INode {
   static int32_t check_classes(int32_t classes, float nms_all);
   int32_t make_results(int64_t max_det_num);
   void drop(ResultMatrices results);
-  int32_t notify_listeners() const;
+  int32_t reinit_workspace(int32_t max_det_num);
+  int32_t notify_listeners();
   int32_t group_size(int32_t batch) const;
   int32_t append_rows(int32_t &count);
 
@@ -95,6 +96,7 @@ class CBoxPostNode : public INode {
   int64_t m_alg_result_size = 0;  // bytes of a row
   ResultMatrices m_results;
   std::vector<kepo_grv_listener_t> m_listeners;
+  bool m_listeners_lag = false;  // one of them has not followed the top; the next run tells them again
 };
 
 template <class Config>

@@ -63,8 +63,9 @@ int32_t CSTNNode::run() {
     return -1;
   }
   GRV_CHECK(batch <= KEPO_Matrix_Size(topMatrix, 0));
-  if (m_src.show(inputs.image, inputs.semi_planar) != KEPO_GRV_SOK ||
-      m_dst.show(topMatrix, inputs.semi_planar) != KEPO_GRV_SOK || fill_maps(inputs.theta, batch) != KEPO_GRV_SOK) {
+  if (m_src.create_matrix_from_yuv_matrix(inputs.image, inputs.semi_planar) != KEPO_GRV_SOK ||
+      m_dst.create_matrix_from_yuv_matrix(topMatrix, inputs.semi_planar) != KEPO_GRV_SOK ||
+      fill_maps(inputs.theta, batch) != KEPO_GRV_SOK) {
     return -1;
   }
   GRV_CHECK_TEXT(yra::readView<uint8_t>(inputs.image) && yra::writeView<uint8_t>(topMatrix), "s32Ret == 0");
@@ -92,7 +93,7 @@ int32_t CSTNNode::find_inputs(Inputs &inputs) const {
   return KEPO_GRV_SOK;
 }
 
-int32_t CSTNNode::Planes::show(kepo_matrix_t matrix, bool semi_planar) {
+int32_t CSTNNode::Planes::create_matrix_from_yuv_matrix(kepo_matrix_t matrix, bool semi_planar) {
   GRV_CHECK(KEPO_Matrix_Ndims(matrix) == 4);
   GRV_CHECK_TEXT(denseElements(matrix, 3) > 0, "the pixels of a row must follow each other");
   const uint32_t type = KEPO_Matrix_Type(matrix);

@@ -21,12 +21,12 @@ class CSTNNode : public INode {
   int32_t control(uint32_t command, void *param) override;
 
  private:
-  // Of a map between coordinates from -1 to 1, by rows. The first row and column are the vertical ones.
+  // The 2 x 3 affine map between coordinates from -1 to 1, by rows. Its first row and column are the vertical ones.
   using Theta = std::array<float, 6>;
 
-  // Of every entry of the batch.
+  // Views of the luma and chroma plane of every entry of the batch.
   struct Planes {
-    int32_t show(kepo_matrix_t matrix, bool semi_planar);
+    int32_t create_matrix_from_yuv_matrix(kepo_matrix_t matrix, bool semi_planar);
 
     PlaneViews y, uv;
     int32_t rows = 0, cols = 0;  // of y

@@ -23,7 +23,7 @@ constexpr int32_t kMostLayers = 5;
 constexpr int32_t kRectsPerProduct = 32;
 
 struct MaskProduct : algutils_handle_t {
-  // One that goes through the matrix product.
+  // A box so large that its whole mask is computed, by a matrix product.
   struct LargeBox {
     int32_t row;
     Detection detection;
@@ -45,12 +45,13 @@ struct MaskProduct : algutils_handle_t {
   std::vector<LargeBox> large_boxes;
 };
 
-// Cells of the prototypes, without the last.
+// The cells of the prototypes along one axis, from begin up to but not including end.
 struct Span {
   int32_t begin, end;
 };
 
-// What a box covers along one axis, and a cell more on each side. The picture's region lies at placed.
+// The cells that a box covers along one axis, and one more on each side. `placed` is where the letterbox has put the
+// picture's region of interest.
 Span cellsOf(float centre, float length, const SourcePicture::Side &side, Span placed, int32_t cells) {
   const auto cell = [&](float part) {
     const int64_t pixel = std::clamp(yra::saturate<int32_t>(part * side.size), 0, side.size - 1);
@@ -251,10 +252,10 @@ void reportMemory(Share &share, MaskProduct &handle) {
 int32_t SEG_ReCreate(Share &share, MaskProduct &handle) {
   if (handle.output_is_given) return KEPO_GRV_SOK;
   const int32_t rows = KEPO_Matrix_Size(share.input_blob[DETECTIONS], 0);
+  handle.large_boxes.reserve(rows);
   OwnedMatrices &mats = handle.mats(share);
   const kepo_matrix_t dst_mat = mats.create({rows, int64_t{handle.height} * handle.width}, KEPO_MATRIX_32F);
   GRV_CHECK_TEXT(dst_mat && setActiveBatch(dst_mat, 0) == 0, "create dst_mat failed");
-  handle.large_boxes.reserve(rows);
   mats.drop(std::exchange(share.output_blob[0], dst_mat));
   reportMemory(share, handle);
   return KEPO_GRV_SOK;

@@ -108,7 +108,7 @@ struct MapLevel : algutils_handle_t {
   BestProposals best;
 };
 
-// Counted from kmin. A box without an area belongs to the lowest.
+// The level is counted from kmin. A box without an area belongs to the lowest.
 int32_t MapLevel::levelOf(const float (&box)[BOX_FIELDS]) const {
   const float height = box[BOX_Y2] - box[BOX_Y1] + 1, width = box[BOX_X2] - box[BOX_X1] + 1;
   if (!(height > 0 && width > 0)) return 0;
@@ -173,7 +173,7 @@ int32_t MP_Process(Share &share, MapLevel &handle) {
 // The inputs are the features of each level, and last the ranks.
 struct FeatureConcat : algutils_handle_t {};
 
-// That the features of all levels have the shape of those in the output.
+// Checks that the features of all levels have the shape of those in the output.
 int32_t checkFeatures(const Share &share) {
   const kepo_matrix_t output = share.output_blob[0];
   GRV_CHECK(isTensor(output, KEPO_MATRIX_32F, 4) && KEPO_Matrix_Ndims(output) == 4);
@@ -216,7 +216,7 @@ void copyFeature(const yra::MatrixView<const float> &from, int32_t row, const yr
   }
 }
 
-// The features of one level, whose ranks begin here. They go on behind those.
+// Copies the features of one level to the rows that their ranks name. `next` is the place in the list of ranks.
 int32_t placeFeatures(const Share &share, int32_t input, const yra::MatrixView<const int32_t> &ranks, int32_t &next) {
   const kepo_matrix_t features = share.input_blob[input], output = share.output_blob[0];
   const auto [start, length] = yra::activeRange(features, 0);

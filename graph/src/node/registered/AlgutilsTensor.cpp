@@ -9,7 +9,7 @@ namespace KEPO::GRV {
 
 namespace {
 
-// Unless a node behind has brought one.
+// Makes the output, unless a node behind has brought its matrix.
 int32_t makeOutputLikeInput(Share &share, NodeState &state, uint32_t type) {
   if (!share.output_blob[0]) share.output_blob[0] = state.mats(share).createLike(share.input_blob[0], type);
   GRV_CHECK_TEXT(share.output_blob[0], "s32Ret == 0");
@@ -24,7 +24,7 @@ int32_t update_result(const Share &share) {
   return KEPO_GRV_SOK;
 }
 
-// Over all dimensions from the axis on.
+// The softmax runs over all dimensions from the axis on.
 struct Softmax : algutils_handle_t {
   int32_t axis = 0;
 };

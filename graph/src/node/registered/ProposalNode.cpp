@@ -29,7 +29,7 @@ struct Proposal : NodeState {
   yra::Owned<ProposalHandle *, ZQYRA_ALG_Proposal_Destroy> handle;
 };
 
-// Whole numbers count, too.
+// Reads a list of ratios or scales, which may be written as integers.
 int32_t readFactors(const Share &share, const char *key, std::vector<float> &factors) {
   if (const auto ints = intsParam(share, key)) {
     factors.assign(ints->begin(), ints->end());
@@ -152,7 +152,7 @@ int32_t ProposalNode_Create(Share *share) {
   return KEPO_GRV_SOK;
 }
 
-// As many as the first output holds, which may be a network's input.
+// Copies as many regions as the first output holds, which may be a network's input.
 int32_t copyRegions(kepo_matrix_t result, kepo_matrix_t top_roi, kepo_matrix_t top_score) {
   const auto found = yra::readView<float>(result, yra::Extent::active);
   const auto regions = yra::writeView<float>(top_roi);

@@ -25,7 +25,7 @@ int32_t CPermuteNode::create() {
   return bottomMatrix ? provide_top(bottomMatrix) : KEPO_GRV_SOK;
 }
 
-// Unless the blob has a matrix already.
+// Makes the top, unless its blob has a matrix already.
 int32_t CPermuteNode::provide_top(kepo_matrix_t bottomMatrix) {
   GRV_CHECK(KEPO_Matrix_Ndims(bottomMatrix) == 4);
   if (find_matrix(m_top_name[0])) return KEPO_GRV_SOK;
