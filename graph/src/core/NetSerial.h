@@ -120,6 +120,7 @@ class CSerialNet : public INetBase {
   int32_t createInference(INode &node);
   int32_t createDetector(INode &node, uint32_t geometry_command);
   int32_t attachFollowers(INode &detector);
+  int32_t createAfterProducers(INode &node);
   int32_t createWithColourSpaces(INode &node);
   int32_t createStn(INode &node);
   int32_t listenToPreproc(INode &node, uint32_t geometry_command);

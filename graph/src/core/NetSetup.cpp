@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/Graph.h"
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
@@ -16,8 +17,8 @@ constexpr int kMaxIdlePasses = 16;
 
 // These tell by m_created whether their inputs were there.
 bool waitsForInputs(NodeType type) {
-  return isOneOf(
-      type, {NodeTypeSplit, NodeTypeRegister, NodeTypeTranspose, NodeTypeProposal, NodeTypeROIAlign, NodeTypeAlgutils});
+  return isOneOf(type, {NodeTypeSplit, NodeTypePermute, NodeTypeResultTransform, NodeTypeRegister, NodeTypeTranspose,
+                        NodeTypeProposal, NodeTypeROIAlign, NodeTypeAlgutils});
 }
 
 bool isMaskProduct(INode &node) {
@@ -74,6 +75,9 @@ int32_t CSerialNet::createNode(INode &node) {
       return createWithColourSpaces(node);
     case NodeTypeSTN:
       return createStn(node);
+    case NodeTypePermute:
+    case NodeTypeResultTransform:
+      return createAfterProducers(node);
     case NodeTypeAlgutils:
       if (node.create() != KEPO_GRV_SOK) return -1;
       return node.m_created && isMaskProduct(node) ? listenToPreproc(node, yolo_set_rectify_params) : KEPO_GRV_SOK;
@@ -135,6 +139,17 @@ int32_t CSerialNet::attachFollowers(INode &detector) {
     if (follows && attach(node, detector, KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
   }
   return KEPO_GRV_SOK;
+}
+
+// These kinds shape their top after their bottom, and readers look for that top before the first run. Only a matrix
+// that the caller is to bring cannot be waited for.
+int32_t CSerialNet::createAfterProducers(INode &node) {
+  const auto isAwaited = [&](const std::string &blob) {
+    return !m_workspace->find_buffer(blob)->matrixOf(node.m_name) && !contains(m_graph->inputBlobNames(), blob);
+  };
+  if (std::any_of(node.m_bottom_name.begin(), node.m_bottom_name.end(), isAwaited)) return KEPO_GRV_SOK;
+  node.m_created = 1;
+  return node.create();
 }
 
 int32_t CSerialNet::createWithColourSpaces(INode &node) {

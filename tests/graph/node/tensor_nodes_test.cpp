@@ -59,6 +59,18 @@ TEST_F(TensorNodes, PermuteReordersTheAxes) {
   EXPECT_EQ(numbers("y"), (Numbers{0, 1, 2, 6, 7, 8, 3, 4, 5, 9, 10, 11}));
 }
 
+// The weighted sum has no output in the first two passes, and the Split node waits for that of the Permute node.
+TEST_F(TensorNodes, PermuteWaitsForItsBottom) {
+  ASSERT_EQ(open({network("net", {given("x", 2, 1, 2)}),
+                  node("Algutils", "double", {"x"}, {"sum"}, R"("alg_type": "weights_sum", "weights": [2.0])"),
+                  node("Permute", "turn", {"sum"}, {"turned"}, R"("order": [0, 2, 3, 1])"),
+                  node("Split", "split", {"turned"}, {"y"})}),
+            0);
+  assign("x", {1, 2, 3, 4});
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(numbers("y"), (Numbers{2, 6, 4, 8}));
+}
+
 TEST_F(TensorNodes, FlattenFillsTheNextNetworksInput) {
   const auto openFlatten = [&](uint32_t length, uint32_t batch, int axis = 2) {
     return open({network("net", {given("x", 2, 2, 2)}),

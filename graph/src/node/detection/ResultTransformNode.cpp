@@ -38,7 +38,7 @@ int32_t CResultTransformNode::create() {
   }
   GRV_CHECK(m_bottom_name.size() == 1);
   GRV_CHECK(m_top_name.size() == 1);
-  // A producer that still waits has no matrix yet. Then the first run makes the top.
+  // A matrix that the caller brings is not there yet. Then the first run makes the top.
   const kepo_matrix_t bottomMat = find_matrix(m_bottom_name[0]);
   return bottomMat ? provide_top(bottomMat) : KEPO_GRV_SOK;
 }

@@ -20,7 +20,7 @@ int32_t CPermuteNode::create() {
   GRV_CHECK_TEXT(std::is_permutation(m_order.begin(), m_order.end(), kAxes), "order must name each of the axes 0 to 3");
   if (take_utils_handle() != KEPO_GRV_SOK) return -1;
   std::copy(m_order.begin(), m_order.end(), m_axis);
-  // A producer that still waits has no matrix yet. Then the first run makes the top.
+  // A matrix that the caller brings is not there yet. Then the first run makes the top.
   const kepo_matrix_t bottomMatrix = find_matrix(m_bottom_name[0]);
   return bottomMatrix ? provide_top(bottomMatrix) : KEPO_GRV_SOK;
 }
