@@ -1,4 +1,4 @@
-// Flips and turns of 1080p beside OpenCV's, and tracking and super-pixels at two sizes of the picture.
+// Flips and turns of 1080p beside OpenCV's, and tracking and super-pixels at several sizes of the picture.
 #include <ctime>
 #include <opencv2/imgproc.hpp>
 
@@ -70,13 +70,15 @@ void measureSuperPixels(void *handle, cv::Size size) {
   const cv::Mat picture = texture(size, CV_8UC3), labels(size, CV_32S), mask(size, CV_8U);
   const yra::OwnedMatrix src = over(picture), labelMatrix = over(labels), maskMatrix = over(mask);
   zqyra_alg_utils_super_pixel_param_tag ctrl{ZQYRA_ALG_UTILS_SUPER_PIXEL_SLICO, 20, 0, {}};
-  report("super-pixels, 10 rounds", size, [&] {
-    SuperPixelHandle *segments = nullptr;
-    uint32_t count = 0;
-    must(ZQYRA_ALG_Utils_SuperPixel_Create(&segments, src, &ctrl, handle));
-    must(ZQYRA_ALG_Utils_SuperPixel_Process(segments, 10, labelMatrix, maskMatrix, &count));
-    return ZQYRA_ALG_Utils_SuperPixel_Destroy(segments);
+  SuperPixelHandle *segments = nullptr;
+  report("super-pixels, creation", size, [&] {
+    if (segments) must(ZQYRA_ALG_Utils_SuperPixel_Destroy(segments));
+    return ZQYRA_ALG_Utils_SuperPixel_Create(&segments, src, &ctrl, handle);
   });
+  uint32_t count = 0;
+  report("super-pixels, 10 rounds", size,
+         [&] { return ZQYRA_ALG_Utils_SuperPixel_Process(segments, 10, labelMatrix, maskMatrix, &count); });
+  must(ZQYRA_ALG_Utils_SuperPixel_Destroy(segments));
 }
 
 }  // namespace
@@ -87,6 +89,7 @@ int main() {
   measureTurns(handle, "RGB", KEPO_YRA_COLORSPACE_RGB, 3);
   measureTurns(handle, "RGBA", KEPO_YRA_COLORSPACE_RGBA, 4);
   for (const cv::Size size : {cv::Size(960, 540), cv::Size(1920, 1080)}) measureTracking(handle, size);
-  for (const cv::Size size : {cv::Size(360, 640), cv::Size(720, 1280)}) measureSuperPixels(handle, size);
+  for (const cv::Size size : {cv::Size(360, 640), cv::Size(720, 1280), cv::Size(1080, 1920)})
+    measureSuperPixels(handle, size);
   return ZQYRA_ALG_Utils_Destroy(handle);
 }
