@@ -1,215 +1,124 @@
-// The converters of ScaleConvert: one template for each family of pairs, and the tables of its instances.
-#include "algutils/src/algutils/common/pixels/byte_rows.h"
-#include "algutils/src/algutils/common/scale_convert/formats.h"
-#include "algutils/src/algutils/common/scale_convert/ranges.h"
+// The tables of ScaleConvert, and the converters that stand in them.
+#include "algutils/src/algutils/common/scale_convert/converters.h"
 
 namespace {
 
-using namespace yra::pixels;
 using namespace yra::scale_convert;
 
-constexpr int kDefault = SCALE_CONVERT_CSC_DEFAULT, kFromJpeg = SCALE_CONVERT_CSC_FROM_JPEG,
-              kToJpeg = SCALE_CONVERT_CSC_TO_JPEG;
-
-template <class Byte>
-struct Band {
-  Byte *const *planes;
-  const int32_t *steps;
-
-  Byte *at(int plane, ptrdiff_t row, ptrdiff_t byte) const { return planes[plane] + row * steps[plane] + byte; }
-};
-using Source = Band<const uint8_t>;
-using Target = Band<uint8_t>;
-
-// The pixels that share a sample of chroma.
-template <int kCode>
-constexpr int kChromaCols = kCode == YUYV ? 2 : coarsestPlane(formatOf(kCode)).x_sub;
-template <int kCode>
-constexpr int kChromaRows = coarsestPlane(formatOf(kCode)).y_sub;
-
-// ---- Packed RGB
-
-struct Argb1555 : WordPixel<5, 3, 3, 3> {
-  static Rgba read(const uint8_t *p) {
-    Rgba pixel = WordPixel::read(p);
-    pixel.a = yra::load<int16_t>(p) >> 15;
-    return pixel;
-  }
-  static void write(uint8_t *p, Rgba pixel) { yra::store<uint16_t>(p, word(pixel) | pixel.a >> 7 << 15); }
-};
-
-template <int kCode>
-constexpr auto packedFormat() {
-  if constexpr (kCode == RGB) return Rgb();
-  if constexpr (kCode == BGR) return Bgr();
-  if constexpr (kCode == ARGB) return Argb();
-  if constexpr (kCode == RGBA) return Rgba8();
-  if constexpr (kCode == ABGR) return Abgr();
-  if constexpr (kCode == BGRA) return Bgra();
-  if constexpr (kCode == ARGB1555) return Argb1555();
-}
-template <int kCode>
-using Packed = decltype(packedFormat<kCode>());
-
-template <int kFrom, int kTo>
-void rgbToRgb(const uint8_t *const src[4], const int32_t *, uint8_t *const dst[4], const int32_t *, int32_t width) {
-  repack<Packed<kFrom>, Packed<kTo>>(src[0], dst[0], width);
-}
-
-// ---- To YUV
-
-// A row of chroma for the pixels from column x on, into planes or pairs.
-template <int kTo>
-void placeChroma(const Target &dst, int row, int x, const uint8_t *u, const uint8_t *v, int samples) {
-  if constexpr (kTo == YUV420SP) {
-    interleave(u, v, dst.at(1, row, x), samples);
-  } else if constexpr (kTo == YUV420SP_VU) {
-    interleave(v, u, dst.at(1, row, x), samples);
-  } else {
-    memcpy(dst.at(1, row, x / kChromaCols<kTo>), u, samples);
-    memcpy(dst.at(2, row, x / kChromaCols<kTo>), v, samples);
-  }
-}
-
-template <int kFrom>
-Channels readRgb(const Source &src, int row, int x, int count, Strip &strip) {
-  if constexpr (kFrom == GBRP || kFrom == GBRAP) {
-    return {{src.at(2, row, x), src.at(0, row, x), src.at(1, row, x)}};
-  } else {
-    unpack<Packed<kFrom>>(src.at(0, row, x * Packed<kFrom>::kBytes), strip, count);
-    return strip.channels();
-  }
-}
-
-template <int kFrom, int kTo, const IntegerMatrix &kMatrix>
-void rgbToYuv(const uint8_t *const src[4], const int32_t src_step[4], uint8_t *const dst[4], const int32_t dst_step[4],
-              int32_t width) {
-  constexpr int kCols = kChromaCols<kTo>, kRows = kChromaRows<kTo>;
-  const Target to{dst, dst_step};
-  forEachStrip(width, [&](int x, int count) {
-    Strip unpacked[kRows], yuv;
-    Channels rgb[kRows];
-    for (int r = 0; r < kRows; ++r) {
-      rgb[r] = readRgb<kFrom>({src, src_step}, r, x, count, unpacked[r]);
-      lumaRow<kMatrix>(rgb[r], kTo == YUYV ? yuv.row[0] : to.at(0, r, x), count);
-    }
-    chromaRow<kMatrix, kCols, kRows>(rgb[0], rgb[kRows - 1], yuv.row[1], yuv.row[2], count / kCols);
-    if constexpr (kTo == YUYV) {
-      packYuyv(yuv.row[0], yuv.row[1], yuv.row[2], to.at(0, 0, 2 * x), count / 2);
-    } else {
-      placeChroma<kTo>(to, 0, x, yuv.row[1], yuv.row[2], count / kCols);
-    }
-  });
-}
-
-// A row of 4:2:0 chroma from the rows that the source has for it. Finer chroma is averaged, coarser chroma repeated.
-template <int kFrom, int kMode>
-const uint8_t *halfChroma(const uint8_t *upper, const uint8_t *lower, int pixels, uint8_t (&buffer)[kStrip]) {
-  constexpr int kCols = kChromaCols<kFrom> == 1 ? 2 : 1, kRows = kChromaRows<kFrom> == 1 ? 2 : 1;
-  constexpr bool kRepeats = kChromaCols<kFrom> == 4;
-  const int samples = pixels / (kRepeats ? 4 : 2);
-  const uint8_t *row = upper;
-  if constexpr (kMode != kDefault || kCols * kRows > 1) {
-    mapChroma<kMode, kCols, kRows>(buffer, upper, lower, samples);
-    row = buffer;
-  }
-  if constexpr (kRepeats) {
-    repeatSamples(row, buffer + kStrip / 2, samples);
-    row = buffer + kStrip / 2;
-  }
-  return row;
-}
-
-template <int kFrom, int kTo, int kMode>
-void yuvTo420(const uint8_t *const src[4], const int32_t src_step[4], uint8_t *const dst[4], const int32_t dst_step[4],
-              int32_t width) {
-  constexpr int kBandRows = std::max(2, kChromaRows<kFrom>), kSourceRows = kBandRows / kChromaRows<kFrom>;
-  const Source from{src, src_step};
-  const Target to{dst, dst_step};
-  forEachStrip(width, [&](int x, int count) {
-    Strip unpacked[2], half;
-    Channels yuv[kBandRows];
-    for (int r = 0; r < kBandRows; ++r) {
-      uint8_t *const luma = to.at(0, r, x);
-      if constexpr (kFrom == YUYV) {
-        unpackYuyv(from.at(0, r, 2 * x), luma, unpacked[r].row[1], unpacked[r].row[2], count / 2);
-        yuv[r] = {{luma, unpacked[r].row[1], unpacked[r].row[2]}};
-      } else {
-        const int row = r % kSourceRows, column = x / kChromaCols<kFrom>;
-        yuv[r] = {{from.at(0, r, x), from.at(1, row, column), from.at(2, row, column)}};
-      }
-      mapLuma<kMode>(luma, yuv[r].row[0], count);
-    }
-    const uint8_t *const u = halfChroma<kFrom, kMode>(yuv[0].row[1], yuv[1].row[1], count, half.row[1]);
-    const uint8_t *const v = halfChroma<kFrom, kMode>(yuv[0].row[2], yuv[1].row[2], count, half.row[2]);
-    for (int r = 0; r < kBandRows / 2; ++r) placeChroma<kTo>(to, r, x, u, v, count / 2);
-  });
-}
-
-template <int kTo, int kMode>
-void lumaToYuv(const uint8_t *const src[4], const int32_t src_step[4], uint8_t *const dst[4], const int32_t dst_step[4],
-               int32_t width) {
-  const Source from{src, src_step};
-  const Target to{dst, dst_step};
-  uint8_t neutral[kStrip], luma[kStrip];
-  memset(neutral, kNeutralChroma, sizeof neutral);
-  forEachStrip(width, [&](int x, int count) {
-    if constexpr (kTo == YUYV) {
-      mapLuma<kMode>(luma, from.at(0, 0, x), count);
-      interleave(luma, neutral, to.at(0, 0, 2 * x), count);
-    } else {
-      for (int r = 0; r < 2; ++r) mapLuma<kMode>(to.at(0, r, x), from.at(0, r, x), count);
-      placeChroma<kTo>(to, 0, x, neutral, neutral, count / 2);
-    }
-  });
-}
-
-// ---- From YUV
-
-// Of the limited range, with weights of 6 fraction bits.
-void yuyvToBgr(const uint8_t *const src[4], const int32_t *, uint8_t *const dst[4], const int32_t *, int32_t width) {
-  forEachStrip(width, [&](int x, int count) {
-    Strip half, yuv, rgb;
-    unpackYuyv(src[0] + 2 * x, yuv.row[0], half.row[1], half.row[2], count / 2);
-    for (int c = 1; c < 3; ++c) repeatSamples(half.row[c], yuv.row[c], count / 2);
-    for (int i = 0; i < count; ++i) {
-      const int16_t y = (yuv.row[0][i] - 16) * 74, u = yuv.row[1][i] - 128, v = yuv.row[2][i] - 128;
-      // Only blue needs more than 16 bits. Its 129 u is taken as 128 u, which the shift leaves whole, and one more.
-      rgb.row[0][i] = yra::saturate<uint8_t, int16_t>(static_cast<int16_t>(y + 102 * v) >> 6);
-      rgb.row[1][i] = yra::saturate<uint8_t, int16_t>(static_cast<int16_t>(y - 25 * u - 52 * v) >> 6);
-      rgb.row[2][i] = yra::saturate<uint8_t, int16_t>((static_cast<int16_t>(y + u) >> 6) + 2 * u);
-    }
-    pack<Bgr>(rgb, dst[0] + 3 * x, count);
-  });
-}
+// ---- Rows that change only their range
 
 template <int kMode>
 void chromaRange(uint8_t *dst, const uint8_t *src, int32_t count) {
   mapChroma<kMode, 1, 1>(dst, src, src, count);
 }
 
+constexpr auto ScaleConvert_LumaRow_Copy = mapLuma<kDefault>;
+constexpr auto ScaleConvert_LumaRow_FromJpeg = mapLuma<kFromJpeg>;
+constexpr auto ScaleConvert_LumaRow_ToJpeg = mapLuma<kToJpeg>;
+constexpr auto ScaleConvert_ChromaRow_Copy = ScaleConvert_LumaRow_Copy;
+constexpr auto ScaleConvert_ChromaRow_FromJpeg = chromaRange<kFromJpeg>;
+constexpr auto ScaleConvert_ChromaRow_ToJpeg = chromaRange<kToJpeg>;
+
+// ---- Between layouts of YUV, in the same range
+
+constexpr auto ScaleConvert_Y_To_YUV420 = lumaToYuv<YUV420, kDefault>;
+constexpr auto ScaleConvert_YUYV_To_YUV420 = yuvTo420<YUYV, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV444_To_YUV420 = yuvTo420<YUV444, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV422_To_YUV420 = yuvTo420<YUV422, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV440_To_YUV420 = yuvTo420<YUV440, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV411_To_YUV420 = yuvTo420<YUV411, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV410_To_YUV420 = yuvTo420<YUV410, YUV420, kDefault>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420 = yuvTo420<YUV4X2, YUV420, kDefault>;
+constexpr auto ScaleConvert_Y_To_YUV420SP = lumaToYuv<YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV420_To_YUV420SP = yuvTo420<YUV420, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV420_To_YUV420SP_VU = yuvTo420<YUV420, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV444_To_YUV420SP = yuvTo420<YUV444, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV444_To_YUV420SP_VU = yuvTo420<YUV444, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV422_To_YUV420SP = yuvTo420<YUV422, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV422_To_YUV420SP_VU = yuvTo420<YUV422, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV440_To_YUV420SP = yuvTo420<YUV440, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV440_To_YUV420SP_VU = yuvTo420<YUV440, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV411_To_YUV420SP = yuvTo420<YUV411, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV411_To_YUV420SP_VU = yuvTo420<YUV411, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV410_To_YUV420SP = yuvTo420<YUV410, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV410_To_YUV420SP_VU = yuvTo420<YUV410, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420SP = yuvTo420<YUV4X2, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420SP_VU = yuvTo420<YUV4X2, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_YUYV_To_YUV420SP = yuvTo420<YUYV, YUV420SP, kDefault>;
+constexpr auto ScaleConvert_YUYV_To_YUV420SP_VU = yuvTo420<YUYV, YUV420SP_VU, kDefault>;
+constexpr auto ScaleConvert_Y_To_YUYV = lumaToYuv<YUYV, kDefault>;
+
+// ---- The same, from the full range to the limited one
+
+constexpr auto ScaleConvert_Y_To_YUV420_FromJpeg = lumaToYuv<YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUYV_To_YUV420_FromJpeg = yuvTo420<YUYV, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV444_To_YUV420_FromJpeg = yuvTo420<YUV444, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV422_To_YUV420_FromJpeg = yuvTo420<YUV422, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV440_To_YUV420_FromJpeg = yuvTo420<YUV440, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV411_To_YUV420_FromJpeg = yuvTo420<YUV411, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV410_To_YUV420_FromJpeg = yuvTo420<YUV410, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420_FromJpeg = yuvTo420<YUV4X2, YUV420, kFromJpeg>;
+constexpr auto ScaleConvert_Y_To_YUV420SP_FromJpeg = lumaToYuv<YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV420_To_YUV420SP_FromJpeg = yuvTo420<YUV420, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV420_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV420, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV444_To_YUV420SP_FromJpeg = yuvTo420<YUV444, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV444_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV444, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV422_To_YUV420SP_FromJpeg = yuvTo420<YUV422, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV422_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV422, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV440_To_YUV420SP_FromJpeg = yuvTo420<YUV440, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV440_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV440, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV411_To_YUV420SP_FromJpeg = yuvTo420<YUV411, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV411_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV411, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV410_To_YUV420SP_FromJpeg = yuvTo420<YUV410, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV410_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV410, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420SP_FromJpeg = yuvTo420<YUV4X2, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUV4X2_To_YUV420SP_VU_FromJpeg = yuvTo420<YUV4X2, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_YUYV_To_YUV420SP_FromJpeg = yuvTo420<YUYV, YUV420SP, kFromJpeg>;
+constexpr auto ScaleConvert_YUYV_To_YUV420SP_VU_FromJpeg = yuvTo420<YUYV, YUV420SP_VU, kFromJpeg>;
+constexpr auto ScaleConvert_Y_To_YUYV_FromJpeg = lumaToYuv<YUYV, kFromJpeg>;
+
+// ---- Between layouts of packed RGB
+
+constexpr auto ScaleConvert_RGB_To_RGBA = rgbToRgb<RGB, RGBA>;
+constexpr auto ScaleConvert_RGB_To_BGRA = rgbToRgb<RGB, BGRA>;
+constexpr auto ScaleConvert_RGB_To_ARGB = rgbToRgb<RGB, ARGB>;
+constexpr auto ScaleConvert_RGB_To_ABGR = rgbToRgb<RGB, ABGR>;
+constexpr auto ScaleConvert_BGR_To_RGBA = rgbToRgb<BGR, RGBA>;
+constexpr auto ScaleConvert_BGR_To_BGRA = rgbToRgb<BGR, BGRA>;
+constexpr auto ScaleConvert_BGR_To_ARGB = rgbToRgb<BGR, ARGB>;
+constexpr auto ScaleConvert_BGR_To_ABGR = rgbToRgb<BGR, ABGR>;
+constexpr auto ScaleConvert_ARGB_To_RGB = rgbToRgb<ARGB, RGB>;
+constexpr auto ScaleConvert_ARGB_To_BGR = rgbToRgb<ARGB, BGR>;
+constexpr auto ScaleConvert_ABGR_To_RGB = rgbToRgb<ABGR, RGB>;
+constexpr auto ScaleConvert_ABGR_To_BGR = rgbToRgb<ABGR, BGR>;
+constexpr auto ScaleConvert_RGBA_To_RGB = rgbToRgb<RGBA, RGB>;
+constexpr auto ScaleConvert_RGBA_To_BGR = rgbToRgb<RGBA, BGR>;
+constexpr auto ScaleConvert_BGRA_To_RGB = rgbToRgb<BGRA, RGB>;
+constexpr auto ScaleConvert_BGRA_To_BGR = rgbToRgb<BGRA, BGR>;
+constexpr auto ScaleConvert_ARGB_To_ARGB1555 = rgbToRgb<ARGB, ARGB1555>;
+constexpr auto ScaleConvert_RGBA_To_ARGB1555 = rgbToRgb<RGBA, ARGB1555>;
+constexpr auto ScaleConvert_ARGB1555_To_ARGB = rgbToRgb<ARGB1555, ARGB>;
+constexpr auto ScaleConvert_ARGB1555_To_RGBA = rgbToRgb<ARGB1555, RGBA>;
+constexpr auto ScaleConvert_ARGB1555_To_BGRA = rgbToRgb<ARGB1555, BGRA>;
+constexpr auto ScaleConvert_ARGB1555_To_ABGR = rgbToRgb<ARGB1555, ABGR>;
+
 // ---- Rows of the pair table
 
+// Adds the converter to the full range.
 template <int kFrom, int kTo>
-constexpr ScaleConvertPair yuvRow() {
+constexpr ScaleConvertPair yuvRow(ScaleConvertFunc sameRange, ScaleConvertFunc fromJpeg) {
   if constexpr (kFrom == Y) {
     constexpr int kLike = kTo == YUV420SP_VU ? YUV420SP : kTo;  // neutral chroma has no order
-    return {kFrom, kTo, {lumaToYuv<kLike, kDefault>, lumaToYuv<kLike, kFromJpeg>, lumaToYuv<kLike, kToJpeg>}};
+    return {kFrom, kTo, {sameRange, fromJpeg, lumaToYuv<kLike, kToJpeg>}};
   } else {
-    return {
-        kFrom, kTo, {yuvTo420<kFrom, kTo, kDefault>, yuvTo420<kFrom, kTo, kFromJpeg>, yuvTo420<kFrom, kTo, kToJpeg>}};
+    return {kFrom, kTo, {sameRange, fromJpeg, yuvTo420<kFrom, kTo, kToJpeg>}};
   }
 }
 
 template <int kFrom, int kTo>
 constexpr ScaleConvertPair rgbToYuvRow() {
   constexpr int kLike = kFrom == GBRAP ? GBRP : kFrom;  // the plane of alpha is not read
-  return {kFrom, kTo, {rgbToYuv<kLike, kTo, kLimitedRange>, nullptr, rgbToYuv<kLike, kTo, kJpegRange>}};
-}
-
-template <int kFrom, int kTo>
-constexpr ScaleConvertPair rgbRow() {
-  return {kFrom, kTo, {rgbToRgb<kFrom, kTo>, nullptr, nullptr}};
+  return {kFrom, kTo, {rgbToYuv<kLike, kTo, kDefault>, nullptr, rgbToYuv<kLike, kTo, kToJpeg>}};
 }
 
 }  // namespace
@@ -222,98 +131,93 @@ constexpr ScaleConvertFormat ScaleConvertFormatTable[] = {
 };
 
 constexpr ScaleConvertRangeFunc ScaleConvertRangeKernels[] = {
-    mapLuma<kDefault>,       // ScaleConvert_LumaRow_Copy
-    mapLuma<kFromJpeg>,      // ScaleConvert_LumaRow_FromJpeg
-    mapLuma<kToJpeg>,        // ScaleConvert_LumaRow_ToJpeg
-    mapLuma<kDefault>,       // ScaleConvert_ChromaRow_Copy
-    chromaRange<kFromJpeg>,  // ScaleConvert_ChromaRow_FromJpeg
-    chromaRange<kToJpeg>,    // ScaleConvert_ChromaRow_ToJpeg
+    ScaleConvert_LumaRow_Copy,   ScaleConvert_LumaRow_FromJpeg,   ScaleConvert_LumaRow_ToJpeg,
+    ScaleConvert_ChromaRow_Copy, ScaleConvert_ChromaRow_FromJpeg, ScaleConvert_ChromaRow_ToJpeg,
 };
 
-// Beside a row stands the name of its converter for the default range; "_FromJpeg" follows it for the second one.
 constexpr ScaleConvertPair ScaleConvertPairTable[] = {
-    yuvRow<Y, YUV420>(),            // ScaleConvert_Y_To_YUV420
-    yuvRow<YUYV, YUV420>(),         // ScaleConvert_YUYV_To_YUV420
-    yuvRow<YUV444, YUV420>(),       // ScaleConvert_YUV444_To_YUV420
-    yuvRow<YUV422, YUV420>(),       // ScaleConvert_YUV422_To_YUV420
-    yuvRow<YUV440, YUV420>(),       // ScaleConvert_YUV440_To_YUV420
-    yuvRow<YUV411, YUV420>(),       // ScaleConvert_YUV411_To_YUV420
-    yuvRow<YUV410, YUV420>(),       // ScaleConvert_YUV410_To_YUV420
-    yuvRow<YUV4X2, YUV420>(),       // ScaleConvert_YUV4X2_To_YUV420
-    yuvRow<Y, YUV420SP>(),          // ScaleConvert_Y_To_YUV420SP
-    yuvRow<Y, YUV420SP_VU>(),       // ScaleConvert_Y_To_YUV420SP
-    yuvRow<YUV420, YUV420SP>(),     // ScaleConvert_YUV420_To_YUV420SP
-    yuvRow<YUV420, YUV420SP_VU>(),  // ScaleConvert_YUV420_To_YUV420SP_VU
-    yuvRow<YUV444, YUV420SP>(),     // ScaleConvert_YUV444_To_YUV420SP
-    yuvRow<YUV444, YUV420SP_VU>(),  // ScaleConvert_YUV444_To_YUV420SP_VU
-    yuvRow<YUV422, YUV420SP>(),     // ScaleConvert_YUV422_To_YUV420SP
-    yuvRow<YUV422, YUV420SP_VU>(),  // ScaleConvert_YUV422_To_YUV420SP_VU
-    yuvRow<YUV440, YUV420SP>(),     // ScaleConvert_YUV440_To_YUV420SP
-    yuvRow<YUV440, YUV420SP_VU>(),  // ScaleConvert_YUV440_To_YUV420SP_VU
-    yuvRow<YUV411, YUV420SP>(),     // ScaleConvert_YUV411_To_YUV420SP
-    yuvRow<YUV411, YUV420SP_VU>(),  // ScaleConvert_YUV411_To_YUV420SP_VU
-    yuvRow<YUV410, YUV420SP>(),     // ScaleConvert_YUV410_To_YUV420SP
-    yuvRow<YUV410, YUV420SP_VU>(),  // ScaleConvert_YUV410_To_YUV420SP_VU
-    yuvRow<YUV4X2, YUV420SP>(),     // ScaleConvert_YUV4X2_To_YUV420SP
-    yuvRow<YUV4X2, YUV420SP_VU>(),  // ScaleConvert_YUV4X2_To_YUV420SP_VU
-    yuvRow<YUYV, YUV420SP>(),       // ScaleConvert_YUYV_To_YUV420SP
-    yuvRow<YUYV, YUV420SP_VU>(),    // ScaleConvert_YUYV_To_YUV420SP_VU
+    yuvRow<Y, YUV420>(ScaleConvert_Y_To_YUV420, ScaleConvert_Y_To_YUV420_FromJpeg),
+    yuvRow<YUYV, YUV420>(ScaleConvert_YUYV_To_YUV420, ScaleConvert_YUYV_To_YUV420_FromJpeg),
+    yuvRow<YUV444, YUV420>(ScaleConvert_YUV444_To_YUV420, ScaleConvert_YUV444_To_YUV420_FromJpeg),
+    yuvRow<YUV422, YUV420>(ScaleConvert_YUV422_To_YUV420, ScaleConvert_YUV422_To_YUV420_FromJpeg),
+    yuvRow<YUV440, YUV420>(ScaleConvert_YUV440_To_YUV420, ScaleConvert_YUV440_To_YUV420_FromJpeg),
+    yuvRow<YUV411, YUV420>(ScaleConvert_YUV411_To_YUV420, ScaleConvert_YUV411_To_YUV420_FromJpeg),
+    yuvRow<YUV410, YUV420>(ScaleConvert_YUV410_To_YUV420, ScaleConvert_YUV410_To_YUV420_FromJpeg),
+    yuvRow<YUV4X2, YUV420>(ScaleConvert_YUV4X2_To_YUV420, ScaleConvert_YUV4X2_To_YUV420_FromJpeg),
+    yuvRow<Y, YUV420SP>(ScaleConvert_Y_To_YUV420SP, ScaleConvert_Y_To_YUV420SP_FromJpeg),
+    yuvRow<Y, YUV420SP_VU>(ScaleConvert_Y_To_YUV420SP, ScaleConvert_Y_To_YUV420SP_FromJpeg),
+    yuvRow<YUV420, YUV420SP>(ScaleConvert_YUV420_To_YUV420SP, ScaleConvert_YUV420_To_YUV420SP_FromJpeg),
+    yuvRow<YUV420, YUV420SP_VU>(ScaleConvert_YUV420_To_YUV420SP_VU, ScaleConvert_YUV420_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV444, YUV420SP>(ScaleConvert_YUV444_To_YUV420SP, ScaleConvert_YUV444_To_YUV420SP_FromJpeg),
+    yuvRow<YUV444, YUV420SP_VU>(ScaleConvert_YUV444_To_YUV420SP_VU, ScaleConvert_YUV444_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV422, YUV420SP>(ScaleConvert_YUV422_To_YUV420SP, ScaleConvert_YUV422_To_YUV420SP_FromJpeg),
+    yuvRow<YUV422, YUV420SP_VU>(ScaleConvert_YUV422_To_YUV420SP_VU, ScaleConvert_YUV422_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV440, YUV420SP>(ScaleConvert_YUV440_To_YUV420SP, ScaleConvert_YUV440_To_YUV420SP_FromJpeg),
+    yuvRow<YUV440, YUV420SP_VU>(ScaleConvert_YUV440_To_YUV420SP_VU, ScaleConvert_YUV440_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV411, YUV420SP>(ScaleConvert_YUV411_To_YUV420SP, ScaleConvert_YUV411_To_YUV420SP_FromJpeg),
+    yuvRow<YUV411, YUV420SP_VU>(ScaleConvert_YUV411_To_YUV420SP_VU, ScaleConvert_YUV411_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV410, YUV420SP>(ScaleConvert_YUV410_To_YUV420SP, ScaleConvert_YUV410_To_YUV420SP_FromJpeg),
+    yuvRow<YUV410, YUV420SP_VU>(ScaleConvert_YUV410_To_YUV420SP_VU, ScaleConvert_YUV410_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUV4X2, YUV420SP>(ScaleConvert_YUV4X2_To_YUV420SP, ScaleConvert_YUV4X2_To_YUV420SP_FromJpeg),
+    yuvRow<YUV4X2, YUV420SP_VU>(ScaleConvert_YUV4X2_To_YUV420SP_VU, ScaleConvert_YUV4X2_To_YUV420SP_VU_FromJpeg),
+    yuvRow<YUYV, YUV420SP>(ScaleConvert_YUYV_To_YUV420SP, ScaleConvert_YUYV_To_YUV420SP_FromJpeg),
+    yuvRow<YUYV, YUV420SP_VU>(ScaleConvert_YUYV_To_YUV420SP_VU, ScaleConvert_YUYV_To_YUV420SP_VU_FromJpeg),
     {YUYV, BGR, {nullptr, nullptr, yuyvToBgr}},
-    yuvRow<Y, YUYV>(),                  // ScaleConvert_Y_To_YUYV
-    rgbToYuvRow<RGB, YUV420>(),         // ScaleConvert_RGB_To_YUV420
-    rgbToYuvRow<BGR, YUV420>(),         // ScaleConvert_BGR_To_YUV420
-    rgbToYuvRow<RGBA, YUV420>(),        // ScaleConvert_RGBA_To_YUV420
-    rgbToYuvRow<BGRA, YUV420>(),        // ScaleConvert_BGRA_To_YUV420
-    rgbToYuvRow<RGB, YUV444>(),         // ScaleConvert_RGB_To_YUV444
-    rgbToYuvRow<BGR, YUV444>(),         // ScaleConvert_BGR_To_YUV444
-    rgbToYuvRow<RGBA, YUV444>(),        // ScaleConvert_RGBA_To_YUV444
-    rgbToYuvRow<BGRA, YUV444>(),        // ScaleConvert_BGRA_To_YUV444
-    rgbToYuvRow<ARGB, YUV420>(),        // ScaleConvert_ARGB_To_YUV420
-    rgbToYuvRow<ABGR, YUV420>(),        // ScaleConvert_ABGR_To_YUV420
-    rgbToYuvRow<GBRAP, YUV420>(),       // ScaleConvert_GBRAP_To_YUV420
-    rgbToYuvRow<GBRP, YUV420>(),        // ScaleConvert_GBRP_To_YUV420
-    rgbToYuvRow<RGB, YUV420SP>(),       // ScaleConvert_RGB_To_YUV420SP
-    rgbToYuvRow<RGB, YUV420SP_VU>(),    // ScaleConvert_RGB_To_YUV420SP_VU
-    rgbToYuvRow<BGR, YUV420SP>(),       // ScaleConvert_BGR_To_YUV420SP
-    rgbToYuvRow<BGR, YUV420SP_VU>(),    // ScaleConvert_BGR_To_YUV420SP_VU
-    rgbToYuvRow<RGBA, YUV420SP>(),      // ScaleConvert_RGBA_To_YUV420SP
-    rgbToYuvRow<RGBA, YUV420SP_VU>(),   // ScaleConvert_RGBA_To_YUV420SP_VU
-    rgbToYuvRow<BGRA, YUV420SP>(),      // ScaleConvert_BGRA_To_YUV420SP
-    rgbToYuvRow<BGRA, YUV420SP_VU>(),   // ScaleConvert_BGRA_To_YUV420SP_VU
-    rgbToYuvRow<ARGB, YUV420SP>(),      // ScaleConvert_ARGB_To_YUV420SP
-    rgbToYuvRow<ARGB, YUV420SP_VU>(),   // ScaleConvert_ARGB_To_YUV420SP_VU
-    rgbToYuvRow<ABGR, YUV420SP>(),      // ScaleConvert_ABGR_To_YUV420SP
-    rgbToYuvRow<ABGR, YUV420SP_VU>(),   // ScaleConvert_ABGR_To_YUV420SP_VU
-    rgbToYuvRow<GBRP, YUV420SP>(),      // ScaleConvert_GBRP_To_YUV420SP
-    rgbToYuvRow<GBRP, YUV420SP_VU>(),   // ScaleConvert_GBRP_To_YUV420SP_VU
-    rgbToYuvRow<GBRAP, YUV420SP>(),     // ScaleConvert_GBRAP_To_YUV420SP
-    rgbToYuvRow<GBRAP, YUV420SP_VU>(),  // ScaleConvert_GBRAP_To_YUV420SP_VU
-    rgbToYuvRow<RGB, YUYV>(),           // ScaleConvert_RGB_To_YUYV
-    rgbToYuvRow<BGR, YUYV>(),           // ScaleConvert_BGR_To_YUYV
-    rgbToYuvRow<RGBA, YUYV>(),          // ScaleConvert_RGBA_To_YUYV
-    rgbToYuvRow<BGRA, YUYV>(),          // ScaleConvert_BGRA_To_YUYV
-    rgbToYuvRow<ARGB, YUYV>(),          // ScaleConvert_ARGB_To_YUYV
-    rgbToYuvRow<ABGR, YUYV>(),          // ScaleConvert_ABGR_To_YUYV
-    rgbRow<RGB, RGBA>(),                // ScaleConvert_RGB_To_RGBA
-    rgbRow<RGB, BGRA>(),                // ScaleConvert_RGB_To_BGRA
-    rgbRow<RGB, ARGB>(),                // ScaleConvert_RGB_To_ARGB
-    rgbRow<RGB, ABGR>(),                // ScaleConvert_RGB_To_ABGR
-    rgbRow<BGR, RGBA>(),                // ScaleConvert_BGR_To_RGBA
-    rgbRow<BGR, BGRA>(),                // ScaleConvert_BGR_To_BGRA
-    rgbRow<BGR, ARGB>(),                // ScaleConvert_BGR_To_ARGB
-    rgbRow<BGR, ABGR>(),                // ScaleConvert_BGR_To_ABGR
-    rgbRow<ARGB, RGB>(),                // ScaleConvert_ARGB_To_RGB
-    rgbRow<ARGB, BGR>(),                // ScaleConvert_ARGB_To_BGR
-    rgbRow<ABGR, RGB>(),                // ScaleConvert_ABGR_To_RGB
-    rgbRow<ABGR, BGR>(),                // ScaleConvert_ABGR_To_BGR
-    rgbRow<RGBA, RGB>(),                // ScaleConvert_RGBA_To_RGB
-    rgbRow<RGBA, BGR>(),                // ScaleConvert_RGBA_To_BGR
-    rgbRow<BGRA, RGB>(),                // ScaleConvert_BGRA_To_RGB
-    rgbRow<BGRA, BGR>(),                // ScaleConvert_BGRA_To_BGR
-    rgbRow<ARGB, ARGB1555>(),           // ScaleConvert_ARGB_To_ARGB1555
-    rgbRow<RGBA, ARGB1555>(),           // ScaleConvert_RGBA_To_ARGB1555
-    rgbRow<ARGB1555, ARGB>(),           // ScaleConvert_ARGB1555_To_ARGB
-    rgbRow<ARGB1555, RGBA>(),           // ScaleConvert_ARGB1555_To_RGBA
-    rgbRow<ARGB1555, BGRA>(),           // ScaleConvert_ARGB1555_To_BGRA
-    rgbRow<ARGB1555, ABGR>(),           // ScaleConvert_ARGB1555_To_ABGR
+    yuvRow<Y, YUYV>(ScaleConvert_Y_To_YUYV, ScaleConvert_Y_To_YUYV_FromJpeg),
+    rgbToYuvRow<RGB, YUV420>(),
+    rgbToYuvRow<BGR, YUV420>(),
+    rgbToYuvRow<RGBA, YUV420>(),
+    rgbToYuvRow<BGRA, YUV420>(),
+    rgbToYuvRow<RGB, YUV444>(),
+    rgbToYuvRow<BGR, YUV444>(),
+    rgbToYuvRow<RGBA, YUV444>(),
+    rgbToYuvRow<BGRA, YUV444>(),
+    rgbToYuvRow<ARGB, YUV420>(),
+    rgbToYuvRow<ABGR, YUV420>(),
+    rgbToYuvRow<GBRAP, YUV420>(),
+    rgbToYuvRow<GBRP, YUV420>(),
+    rgbToYuvRow<RGB, YUV420SP>(),
+    rgbToYuvRow<RGB, YUV420SP_VU>(),
+    rgbToYuvRow<BGR, YUV420SP>(),
+    rgbToYuvRow<BGR, YUV420SP_VU>(),
+    rgbToYuvRow<RGBA, YUV420SP>(),
+    rgbToYuvRow<RGBA, YUV420SP_VU>(),
+    rgbToYuvRow<BGRA, YUV420SP>(),
+    rgbToYuvRow<BGRA, YUV420SP_VU>(),
+    rgbToYuvRow<ARGB, YUV420SP>(),
+    rgbToYuvRow<ARGB, YUV420SP_VU>(),
+    rgbToYuvRow<ABGR, YUV420SP>(),
+    rgbToYuvRow<ABGR, YUV420SP_VU>(),
+    rgbToYuvRow<GBRP, YUV420SP>(),
+    rgbToYuvRow<GBRP, YUV420SP_VU>(),
+    rgbToYuvRow<GBRAP, YUV420SP>(),
+    rgbToYuvRow<GBRAP, YUV420SP_VU>(),
+    rgbToYuvRow<RGB, YUYV>(),
+    rgbToYuvRow<BGR, YUYV>(),
+    rgbToYuvRow<RGBA, YUYV>(),
+    rgbToYuvRow<BGRA, YUYV>(),
+    rgbToYuvRow<ARGB, YUYV>(),
+    rgbToYuvRow<ABGR, YUYV>(),
+    {RGB, RGBA, {ScaleConvert_RGB_To_RGBA}},
+    {RGB, BGRA, {ScaleConvert_RGB_To_BGRA}},
+    {RGB, ARGB, {ScaleConvert_RGB_To_ARGB}},
+    {RGB, ABGR, {ScaleConvert_RGB_To_ABGR}},
+    {BGR, RGBA, {ScaleConvert_BGR_To_RGBA}},
+    {BGR, BGRA, {ScaleConvert_BGR_To_BGRA}},
+    {BGR, ARGB, {ScaleConvert_BGR_To_ARGB}},
+    {BGR, ABGR, {ScaleConvert_BGR_To_ABGR}},
+    {ARGB, RGB, {ScaleConvert_ARGB_To_RGB}},
+    {ARGB, BGR, {ScaleConvert_ARGB_To_BGR}},
+    {ABGR, RGB, {ScaleConvert_ABGR_To_RGB}},
+    {ABGR, BGR, {ScaleConvert_ABGR_To_BGR}},
+    {RGBA, RGB, {ScaleConvert_RGBA_To_RGB}},
+    {RGBA, BGR, {ScaleConvert_RGBA_To_BGR}},
+    {BGRA, RGB, {ScaleConvert_BGRA_To_RGB}},
+    {BGRA, BGR, {ScaleConvert_BGRA_To_BGR}},
+    {ARGB, ARGB1555, {ScaleConvert_ARGB_To_ARGB1555}},
+    {RGBA, ARGB1555, {ScaleConvert_RGBA_To_ARGB1555}},
+    {ARGB1555, ARGB, {ScaleConvert_ARGB1555_To_ARGB}},
+    {ARGB1555, RGBA, {ScaleConvert_ARGB1555_To_RGBA}},
+    {ARGB1555, BGRA, {ScaleConvert_ARGB1555_To_BGRA}},
+    {ARGB1555, ABGR, {ScaleConvert_ARGB1555_To_ABGR}},
 };

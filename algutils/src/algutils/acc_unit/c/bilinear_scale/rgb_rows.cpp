@@ -6,7 +6,9 @@
 namespace {
 
 using namespace yra::scaler;
+using yra::pixels::Bgr;
 using yra::pixels::Channels;
+using yra::pixels::Rgb;
 
 // By row and column.
 constexpr uint8_t ordered_dither_a[8][8] = {
@@ -66,7 +68,6 @@ struct Tables {
   }
 };
 
-// rgb_slice_32, rgb_slice_16, rgb_slice_8 and rgb_slice_4_byte.
 template <class Entry, int kDitherDepth>
 void packSums(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t row) {
   for (int32_t i = 0; i < pairs; ++i) {
@@ -77,7 +78,6 @@ void packSums(const scaler_context &c, const Channels &yuv, uint8_t *__restrict 
   }
 }
 
-// rgb_slice_rgb24 and rgb_slice_bgr24.
 template <class Format>
 void packBytes(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t) {
   for (int32_t i = 0; i < pairs; ++i) {
@@ -89,7 +89,7 @@ void packBytes(const scaler_context &c, const Channels &yuv, uint8_t *__restrict
   }
 }
 
-// rgb_slice_4: the left pixel has the low half of a byte.
+// The left pixel has the low half of a byte.
 void packNibbles(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t row) {
   for (int32_t i = 0; i < pairs; ++i) {
     const Tables<uint8_t> tables(c, yuv.row[1][i], yuv.row[2][i]);
@@ -98,7 +98,7 @@ void packNibbles(const scaler_context &c, const Channels &yuv, uint8_t *__restri
   }
 }
 
-// rgb_slice_1: whole bytes only, with the left pixel in the highest bit. Chroma is not read.
+// Whole bytes only, with the left pixel in the highest bit. Chroma is not read.
 void packBits(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t row) {
   const uint8_t *const isBright = Tables<uint8_t>(c, 128, 128).green;
   for (int32_t i = 0; i < pairs / 4; ++i) {
@@ -108,6 +108,7 @@ void packBits(const scaler_context &c, const Channels &yuv, uint8_t *__restrict 
   }
 }
 
+template <RgbPacker kPack>
 int convertSlice(scaler_context *context, const uint8_t *src[], int32_t src_stride[], int32_t slice_y, int32_t slice_h,
                  uint8_t *const dst[], const int32_t dst_stride[]) {
   // Every other row of 4:2:2 serves two.
@@ -115,52 +116,61 @@ int convertSlice(scaler_context *context, const uint8_t *src[], int32_t src_stri
     src_stride[1] *= 2;
     src_stride[2] *= 2;
   }
-  const RgbPacker pack = findRgbPacker(context->dst_format, false);
   const int32_t pixelBits = describe(context->dst_format).pixelBits, block = pixelBits >= 24 ? 4 : 8;
   for (int32_t y = 0; y < slice_h; ++y) {
     Channels yuv{};
     for (int p = 0; p < (pixelBits == 1 ? 1 : 3); ++p) yuv.row[p] = src[p] + ptrdiff_t{p ? y / 2 : y} * src_stride[p];
-    pack(*context, yuv, dst[0] + ptrdiff_t{slice_y + y} * dst_stride[0], context->dst_width / block * block / 2, y);
+    kPack(*context, yuv, dst[0] + ptrdiff_t{slice_y + y} * dst_stride[0], context->dst_width / block * block / 2, y);
   }
   return slice_h;
 }
 
+constexpr scaler_slice_fn rgb_slice_32 = convertSlice<packSums<uint32_t, 0>>;
+constexpr scaler_slice_fn rgb_slice_rgb24 = convertSlice<packBytes<Rgb>>;
+constexpr scaler_slice_fn rgb_slice_bgr24 = convertSlice<packBytes<Bgr>>;
+constexpr scaler_slice_fn rgb_slice_16 = convertSlice<packSums<uint16_t, 0>>;
+constexpr scaler_slice_fn rgb_slice_8 = convertSlice<packSums<uint8_t, 8>>;
+constexpr scaler_slice_fn rgb_slice_4_byte = convertSlice<packSums<uint8_t, 4>>;
+constexpr scaler_slice_fn rgb_slice_4 = convertSlice<packNibbles>;
+constexpr scaler_slice_fn rgb_slice_1 = convertSlice<packBits>;
+
+// Two formats of a row differ only in the context's tables. Pixels of 15 and 16 bits are dithered when they are
+// scaled, but not by their slice converter.
+struct RgbOutput {
+  int32_t formats[2];
+  RgbPacker packScaled;
+  scaler_slice_fn sliceConverter;
+};
+
+constexpr RgbOutput kOutputs[] = {
+    {{SCALER_FMT_RGB32, SCALER_FMT_BGR32}, packSums<uint32_t, 0>, rgb_slice_32},
+    {{SCALER_FMT_RGB24, SCALER_FMT_NONE}, packBytes<Rgb>, rgb_slice_rgb24},
+    {{SCALER_FMT_BGR24, SCALER_FMT_NONE}, packBytes<Bgr>, rgb_slice_bgr24},
+    {{SCALER_FMT_RGB565, SCALER_FMT_BGR565}, packSums<uint16_t, 16>, rgb_slice_16},
+    {{SCALER_FMT_RGB555, SCALER_FMT_BGR555}, packSums<uint16_t, 15>, rgb_slice_16},
+    {{SCALER_FMT_RGB8, SCALER_FMT_BGR8}, packSums<uint8_t, 8>, rgb_slice_8},
+    {{SCALER_FMT_RGB4_BYTE, SCALER_FMT_BGR4_BYTE}, packSums<uint8_t, 4>, rgb_slice_4_byte},
+    {{SCALER_FMT_RGB4, SCALER_FMT_BGR4}, packNibbles, rgb_slice_4},
+    {{SCALER_FMT_MONO_BLACK, SCALER_FMT_NONE}, packBits, rgb_slice_1},
+};
+
+// Its functions are null for a format without a row.
+RgbOutput outputOf(int32_t format) {
+  for (const RgbOutput &output : kOutputs) {
+    if (output.formats[0] == format || output.formats[1] == format) return output;
+  }
+  return {};
+}
+
 }  // namespace
 
-RgbPacker yra::scaler::findRgbPacker(int32_t format, bool dithersWords) {
-  switch (format) {
-    case SCALER_FMT_RGB32:
-    case SCALER_FMT_BGR32:
-      return packSums<uint32_t, 0>;
-    case SCALER_FMT_RGB24:
-      return packBytes<pixels::Rgb>;
-    case SCALER_FMT_BGR24:
-      return packBytes<pixels::Bgr>;
-    case SCALER_FMT_RGB565:
-    case SCALER_FMT_BGR565:
-      return dithersWords ? packSums<uint16_t, 16> : packSums<uint16_t, 0>;
-    case SCALER_FMT_RGB555:
-    case SCALER_FMT_BGR555:
-      return dithersWords ? packSums<uint16_t, 15> : packSums<uint16_t, 0>;
-    case SCALER_FMT_RGB8:
-    case SCALER_FMT_BGR8:
-      return packSums<uint8_t, 8>;
-    case SCALER_FMT_RGB4_BYTE:
-    case SCALER_FMT_BGR4_BYTE:
-      return packSums<uint8_t, 4>;
-    case SCALER_FMT_RGB4:
-    case SCALER_FMT_BGR4:
-      return packNibbles;
-    case SCALER_FMT_MONO_BLACK:
-      return packBits;
-    default:
-      return nullptr;
-  }
+RgbPacker yra::scaler::findRgbPacker(int32_t format) {
+  return outputOf(format).packScaled;
 }
 
 scaler_slice_fn rgb_slice_converter_for(scaler_context *context) {
   scaler_log(context, SCALER_LOG_INFO, "portable colour converter\n");
-  if (findRgbPacker(context->dst_format, false)) return convertSlice;
-  printf("rgb_slice_converter_for is 0.\n");
-  return nullptr;
+  const scaler_slice_fn converter = outputOf(context->dst_format).sliceConverter;
+  if (!converter) printf("rgb_slice_converter_for is 0.\n");
+  return converter;
 }

@@ -64,7 +64,7 @@ constexpr int kMaxDither = 217;
 using RgbPacker = void (*)(const scaler_context &context, const pixels::Channels &yuv, uint8_t *dst, int32_t pairs,
                            int32_t row);
 
-// Null for a format without one. Below 15 bits there is always a dither, from 24 on never.
-RgbPacker findRgbPacker(int32_t format, bool dithersWords);
+// Null for a format without one. Formats of fewer than 24 bits are dithered.
+RgbPacker findRgbPacker(int32_t format);
 
 }  // namespace yra::scaler

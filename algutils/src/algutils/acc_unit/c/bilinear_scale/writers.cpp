@@ -112,7 +112,7 @@ void scaler_write_nv_row(const Row &row) {
 // In pairs of pixels: an odd last one is not written.
 void scaler_write_packed_row(const Row &row, int32_t y) {
   const scaler_context &c = row.context;
-  const RgbPacker packRgb = findRgbPacker(c.dst_format, true);
+  const RgbPacker packRgb = findRgbPacker(c.dst_format);
   const auto pack422 = c.dst_format == SCALER_FMT_YUYV422 ? packYuyv : packUyvy;
   forEachStrip(c.dst_width / 2 * 2, [&](int x, int count) {
     Strip yuv;
