@@ -6,7 +6,7 @@
 #include "sdk/core/json.h"
 #include "sdk/handle/library.h"
 #include "sdk/handle/log.h"
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 

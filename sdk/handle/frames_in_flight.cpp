@@ -13,7 +13,7 @@ FramesInFlight::Entry *FramesInFlight::find(Match match) {
 
 int FramesInFlight::create(const Memory &memory, uint32_t frames) {
   entries_ = memory.alloc<Entry>(frames);
-  return entries_ ? createMutex(lock_.slot(), "OPURBTreeLock") : kFailed;
+  return entries_ ? lock_.create("OPURBTreeLock") : kFailed;
 }
 
 bool FramesInFlight::add(Frame &frame) {

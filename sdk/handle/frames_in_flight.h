@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 
@@ -43,8 +43,8 @@ class FramesInFlight {
   template <class Match>
   Entry *find(Match match);
 
-  OwnedMutex lock_;
-  Block<Entry> entries_;
+  NamedMutex lock_;
+  Block<Entry[]> entries_;
   uint32_t count_ = 0;
 };
 

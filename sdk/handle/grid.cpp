@@ -1,7 +1,7 @@
 #include "sdk/handle/grid.h"
 
 #include "sdk/handle/log.h"
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 

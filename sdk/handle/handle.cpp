@@ -114,7 +114,7 @@ int build(Obj &obj, const zqyra_kmt_caps_t &caps, uint32_t serial, Where where) 
   snprintf(name, sizeof name, "OpuHandle%d.Scene0x%x", serial, caps.pipeline_type);
   if (const int status = obj.memory.create(name))
     return OPU_FAIL_AT(where, status, "create OPU mem handle failed, status:%d", status);
-  if (const int status = createMutex(obj.lock.slot(), "Mutex_opu_channel1"))
+  if (const int status = obj.lock.create("Mutex_opu_channel1"))
     return OPU_FAIL_AT(where, status, "create OPU obj lock failed, status:%d", status);
   if (const int status = createSemaphore(obj))
     return OPU_FAIL_AT(where, status, "create OPU sem failed, status:%d", status);

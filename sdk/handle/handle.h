@@ -22,31 +22,6 @@ namespace yra::opu {
 constexpr uint32_t kMaxCameras = ZQYRA_KMT_MAX_CHANNELS;
 constexpr uint32_t kMaxObjects = 100;
 
-// A list in a fixed room, whose user sees to it that it does not overflow.
-template <class T, size_t kRoom>
-class ShortList {
- public:
-  T *begin() { return items_; }
-  T *end() { return items_ + size_; }
-  const T *begin() const { return items_; }
-  const T *end() const { return items_ + size_; }
-  uint32_t size() const { return size_; }
-  bool empty() const { return size_ == 0; }
-  bool full() const { return size_ == kRoom; }
-  bool contains(const T &item) const { return std::find(begin(), end(), item) != end(); }
-
-  T &add(const T &item) { return items_[size_++] = item; }
-  void clear() { size_ = 0; }
-  template <class Match>
-  void removeIf(Match match) {
-    size_ = std::remove_if(begin(), end(), match) - begin();
-  }
-
- private:
-  T items_[kRoom] = {};
-  uint32_t size_ = 0;
-};
-
 using CameraList = ShortList<uint32_t, kMaxCameras>;
 
 // One channel of the container, which knows it by its address, and the cameras that it carries.
@@ -110,7 +85,7 @@ struct zqyra_opu_obj_s {
   yra_handle_t handle{};
   zqyra_kmt_caps_t caps{};
   Memory memory;
-  OwnedMutex lock;
+  NamedMutex lock;
 
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets
@@ -128,7 +103,7 @@ struct zqyra_opu_obj_s {
   bool pendingSolution = false;
   zqyra_kmt_trans_data_cb_t transData{};
   zqyra_feature_version_array_t featureVersions{};
-  Block<zqyra_feature_version_t> featureVersionEntries;
+  Block<zqyra_feature_version_t[]> featureVersionEntries;
 
   // The initialisation set makes the rest. Once pipelineCreated is set, all of it can be read without the lock, but for
   // the part records of the tables.

@@ -14,7 +14,7 @@
 #include "sdk/handle/debug/debug.h"
 #include "sdk/handle/log.h"
 #include "sdk/handle/obj_types.h"
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 
@@ -31,10 +31,10 @@ struct GlobalMutex {
 };
 
 int createLocks(Where where) {
-  OwnedMutex lock, cfgLock;
-  if (const int status = createMutex(lock.slot(), "Module_OPU"))
+  NamedMutex lock, cfgLock;
+  if (const int status = lock.create("Module_OPU"))
     return OPU_FAIL_AT(where, status, "create opu module global lock failed, status:%d", status);
-  if (const int status = createMutex(cfgLock.slot(), "Module_OPU_Cfg"))
+  if (const int status = cfgLock.create("Module_OPU_Cfg"))
     return OPU_FAIL_AT(where, status, "create opu module global cfg lock failed, status:%d", status);
   global.lock = lock.release();
   global.cfgLock = cfgLock.release();

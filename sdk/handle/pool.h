@@ -12,17 +12,17 @@
 
 #include "sdk/core/sync.h"
 #include "sdk/handle/log.h"
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 
 // Stands beside each record, where the application does not see it.
 struct PoolLink {
-  zqyra_osa_que_obj_s *home;
+  PointerQueue<PoolLink> *home;
   PoolLink *next;  // in the holdings that have the record
 
   // The queue has a place for every record, so this never waits.
-  void goHome() { ZQYRA_SDK_Osa_QuePut(home, reinterpret_cast<uintptr_t>(this), kNoWait); }
+  void goHome() { home->put(this); }
 };
 
 struct PoolSpec {
@@ -41,34 +41,29 @@ class Pool {
   // prepare(record) gives a record its buffers and answers whether it could. A failure leaves no pool.
   template <class Prepare>
   int create(const Memory &memory, const PoolSpec &spec, Prepare prepare) {
-    Block<Slot> slots = memory.alloc<Slot>(spec.depth);
+    Block<Slot[]> slots = memory.alloc<Slot>(spec.depth);
     if (!slots) return OPU_FAIL(kFailed, "%s, mem size:%lu", spec.noMemory, spec.depth * sizeof(Record));
     const auto depth = static_cast<uint32_t>(spec.depth);
-    OwnedQueue queue;
-    if (const int status = createQueue(queue, spec.name, depth))
+    for (uint32_t i = 0; i < depth; ++i)
+      if (!prepare(static_cast<Record &>(slots[i]))) return kFailed;
+    if (const int status = queue_.create(spec.name, depth))
       return OPU_FAIL(status, "%s, status:%d", spec.noQueue, status);
     for (uint32_t i = 0; i < depth; ++i) {
-      if (!prepare(static_cast<Record &>(slots[i]))) return kFailed;
-      slots[i].home = queue;
+      slots[i].home = &queue_;
       slots[i].goHome();
     }
     slots_ = std::move(slots);
-    queue_ = std::move(queue);
     depth_.store(depth, std::memory_order_release);
     return 0;
   }
 
   uint32_t depth() const { return depth_.load(std::memory_order_acquire); }
   bool exists() const { return depth() > 0; }
-  uint32_t available() const { return ZQYRA_SDK_Osa_QueGetCount(queue_); }
+  uint32_t available() const { return queue_.count(); }
   bool empty() const { return available() == 0; }
 
   // Null when none comes in time, or the calling thread shall end.
-  Slot *take(uint32_t timeout = kForever) {
-    uint64_t value = 0;
-    if (ZQYRA_SDK_Osa_QueGet(queue_, &value, timeout) != 0) return nullptr;
-    return static_cast<Slot *>(reinterpret_cast<PoolLink *>(value));
-  }
+  Slot *take(uint32_t timeout = kForever) { return static_cast<Slot *>(queue_.take(timeout)); }
   static void put(Record &record) { static_cast<Slot &>(record).goHome(); }
 
   // All records, whether they are out or not.
@@ -81,8 +76,8 @@ class Pool {
   }
 
  private:
-  Block<Slot> slots_;
-  OwnedQueue queue_;
+  Block<Slot[]> slots_;
+  PointerQueue<PoolLink> queue_;
   std::atomic<uint32_t> depth_{0};
 };
 

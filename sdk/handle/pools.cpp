@@ -214,7 +214,7 @@ int createAll(Obj &obj, Where where) {
   if (!pools.taken)
     return OPU_FAIL_AT(where, kFailed, "malloc for detect result que failed, mem size:%lu",
                        pools.results.depth() * sizeof(void *));
-  if (const int status = createQueue(pools.waiting, "resultUsingQue", pools.results.depth()))
+  if (const int status = pools.waiting.create("resultUsingQue", pools.results.depth()))
     return OPU_FAIL_AT(where, status, "create result using que failed, status:%d", status);
   if (const int status = ZQYRA_OPU_CreateTBAAttrInfoQue(obj))
     return OPU_FAIL_AT(where, status, "%s failed, status:%d", kAttrs, status);

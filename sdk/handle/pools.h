@@ -63,8 +63,8 @@ struct FrameRules {
   };
   zqyra_opu_frame_rule_cfg_s cfg;
   uint32_t room;
-  Block<zqyra_kmt_rule_t> rules;
-  Block<Buffers> buffers;
+  Block<zqyra_kmt_rule_t[]> rules;
+  Block<Buffers[]> buffers;
 };
 
 struct RadarData {
@@ -75,8 +75,8 @@ static_assert(sizeof(RadarData) == 16404);
 
 struct FrameTracks {
   TrackList list;
-  Block<Track *> pointers;
-  Block<Track> tracks;  // made when they are first needed
+  Block<Track *[]> pointers;
+  Block<Track[]> tracks;  // made when they are first needed
 };
 
 // ---- What comes out
@@ -113,7 +113,7 @@ struct OpenAttr {
     zqyra_kmt_attr_alarm_filter_t alarmFilter;
     zqyra_kmt_attr_cargo_t cargo;
   };
-  Block<uint8_t> data, details;
+  Block<uint8_t[]> data, details;
 };
 
 struct HeatMap {
@@ -123,7 +123,7 @@ struct HeatMap {
 
 struct SceneObjects {
   zqyra_kmt_scene_objects_t entry;
-  Block<zqyra_kmt_obj_info_t> objects;
+  Block<zqyra_kmt_obj_info_t[]> objects;
 };
 
 // What one alert of a result points to.
@@ -131,9 +131,9 @@ struct AlertBuffers {
   zqyra_kmt_obj_info_t object;
   zqyra_kmt_rule_t rule;
   RuleBaseInfo base;
-  Block<zqyra_kmt_obj_info_t *> extObjects;
-  Block<RuleFuncInfo> functions;  // one at first, more when an alert needs them
-  Block<uint8_t> functionEntries[ZQYRA_KMT_MAX_RULE_FUNCS];
+  Block<zqyra_kmt_obj_info_t *[]> extObjects;
+  Block<RuleFuncInfo[]> functions;  // one at first, more when an alert needs them
+  Block<uint8_t[]> functionEntries[ZQYRA_KMT_MAX_RULE_FUNCS];
 };
 
 struct Result {
@@ -141,9 +141,9 @@ struct Result {
   Frame *frame;
   std::atomic<bool> out;  // with the application
   zqyra_kmt_scene_info_t scene;
-  Block<zqyra_kmt_obj_info_t> objects;
-  Block<zqyra_kmt_alert_info_t> alerts;  // null without an algorithm that raises any
-  Block<AlertBuffers> alertBuffers;
+  Block<zqyra_kmt_obj_info_t[]> objects;
+  Block<zqyra_kmt_alert_info_t[]> alerts;  // null without an algorithm that raises any
+  Block<AlertBuffers[]> alertBuffers;
 };
 
 // ---- Per camera
@@ -159,8 +159,8 @@ struct zqyra_opu_chn_info_node_s {
 // Which of the pools exist depends on the algorithms that are on.
 struct Pools {
   Pool<Result> results;
-  OwnedQueue waiting;  // results that are packed and not taken yet
-  Block<zqyra_kmt_result_t *> taken;
+  PointerQueue<Result> waiting;  // results that are packed and not taken yet
+  Block<zqyra_kmt_result_t *[]> taken;
   Pool<Holder<BaseAttr>> baseAttrs;
   Pool<OutlineAttr> outlines;
   Pool<zqyra_kmt_obj_info_t> alertObjects;
@@ -187,7 +187,7 @@ struct Pools {
   Owned<zqyra_utils_arenapool_s *, ZQYRA_SDK_Utils_ArenaPool_Delete> arenas;
   FramesInFlight inFlight;
 
-  Block<RegionFilters> regionCache;  // max_channel_nr rows; a free one has ZQYRA_SDK_NO_CAMERA
+  Block<RegionFilters[]> regionCache;  // max_channel_nr rows; a free one has ZQYRA_SDK_NO_CAMERA
   CameraTree<zqyra_opu_chn_info_node_s> keptSets;
 };
 

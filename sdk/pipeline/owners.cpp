@@ -23,43 +23,42 @@ std::string nameOf(const char *format, ...) {
   return name;
 }
 
-NamedMutex::NamedMutex(const std::string &name, uint32_t statFlag) {
+int NamedMutex::create(const char *name, uint32_t statFlag) {
   zqyra_osa_mutex_prm_s prm{};
-  copyName(prm.name, name.c_str());
+  copyName(prm.name, name);
   prm.statFlag = statFlag;
-  zqyra_osa_mutex_obj_s *mutex = nullptr;
-  need(ZQYRA_SDK_Osa_MutexCreate(&mutex, &prm) == 0);
-  mutex_.reset(mutex);
+  zqyra_osa_mutex_obj_s *made = nullptr;
+  const int status = ZQYRA_SDK_Osa_MutexCreate(&made, &prm);
+  mutex_.reset(made);
+  return status;
 }
 
-OwnedQueue makeQueue(const std::string &name, uint32_t capacity, uint32_t statFlag) {
+int createQueue(OwnedQueue &queue, const char *name, uint32_t capacity, uint32_t statFlag) {
   zqyra_osa_que_prm_s prm{};
-  copyName(prm.name, name.c_str());
+  copyName(prm.name, name);
   prm.maxLen = capacity;
   prm.statFlag = statFlag;
-  zqyra_osa_que_obj_s *queue = nullptr;
-  need(ZQYRA_SDK_Osa_QueCreate(&queue, &prm) == 0);
-  return OwnedQueue(queue);
+  zqyra_osa_que_obj_s *made = nullptr;
+  const int status = ZQYRA_SDK_Osa_QueCreate(&made, &prm);
+  queue.reset(made);
+  return status;
 }
 
-OwnedTree makeTree(const std::string &name, uint32_t mode) {
+int createTree(OwnedTree &tree, const char *name, uint32_t mode) {
   zqyra_utils_rbtree_prm_s prm{};
-  copyName(prm.name, name.c_str());
+  copyName(prm.name, name);
   prm.mode = mode;
-  zqyra_utils_rbtree_s *tree = nullptr;
-  need(ZQYRA_SDK_Utils_RbTreeCreate(&tree, &prm) == 0);
-  return OwnedTree(tree);
+  zqyra_utils_rbtree_s *made = nullptr;
+  const int status = ZQYRA_SDK_Utils_RbTreeCreate(&made, &prm);
+  tree.reset(made);
+  return status;
 }
 
-Memory::Memory(const char *name) : handle_(makeCpuMemory(name)) {
-  need(handle_ != nullptr);
-}
-
-void *Memory::allocate(uint64_t size, uint64_t alignment) {
-  void *const block =
-      ZQYRA_SDK_Utils_Mem_CallocAllignCpu(handle_.get(), size, std::max<uint64_t>(alignment, sizeof(void *)));
-  need(block != nullptr);
-  return block;
+void *Memory::allocate(uint64_t count, uint64_t size, uint64_t alignment) const {
+  constexpr uint64_t kMaxBytes = 256 << 20;
+  if (count > kMaxBytes / size) return nullptr;
+  return ZQYRA_SDK_Utils_Mem_CallocAllignCpu(handle_.get(), count * size,
+                                             std::max<uint64_t>(alignment, sizeof(void *)));
 }
 
 }  // namespace yra::pipeline

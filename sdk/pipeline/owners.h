@@ -1,9 +1,12 @@
 // Owners of the core's named objects, for records that hold many of them.
 //
-// What cannot be made is reported as a fatal state and thrown as std::bad_alloc. So a record is built by its
-// constructor, a failure half-way undoes the rest, and the guard of the plain function answers -1.
+// There are two ways to make one. A constructor with arguments reports a failure as a fatal state and throws
+// std::bad_alloc: so a record is built by its constructor, a failure half-way undoes the rest, and the guard of the
+// plain function answers -1. Or the owner begins empty and its `create` answers with the core's status, for a record
+// that is filled step by step and names each failure itself.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <new>
@@ -45,27 +48,36 @@ HeapPtr<T> makeOnHeap(Args &&...args) {
   return HeapPtr<T>(static_cast<T *>(place.release()));
 }
 
-// For std::lock_guard.
+// For std::lock_guard and OsaLock.
 class NamedMutex {
  public:
-  explicit NamedMutex(const std::string &name, uint32_t statFlag = 1);
+  NamedMutex() = default;
+  explicit NamedMutex(const std::string &name, uint32_t statFlag = 1) { need(create(name.c_str(), statFlag) == 0); }
+  int create(const char *name, uint32_t statFlag = 1);
 
   void lock() { ZQYRA_SDK_Osa_MutexLock(mutex_.get()); }
   void unlock() { ZQYRA_SDK_Osa_MutexUnlock(mutex_.get()); }
+  operator zqyra_osa_mutex_obj_s *() const { return mutex_.get(); }
+  zqyra_osa_mutex_obj_s *release() { return mutex_.release(); }
 
  private:
   Owner<zqyra_osa_mutex_obj_s, ZQYRA_SDK_Osa_MutexDelete> mutex_;
 };
 
 using OwnedQueue = Owner<zqyra_osa_que_obj_s, ZQYRA_SDK_Osa_QueDelete>;
-OwnedQueue makeQueue(const std::string &name, uint32_t capacity, uint32_t statFlag);
+int createQueue(OwnedQueue &queue, const char *name, uint32_t capacity, uint32_t statFlag);
 
 // A bounded queue of pointers to records that live elsewhere.
 template <class T>
 class PointerQueue {
  public:
-  PointerQueue(const std::string &name, uint32_t capacity, uint32_t statFlag = 1)
-      : queue_(makeQueue(name, capacity, statFlag)) {}
+  PointerQueue() = default;
+  PointerQueue(const std::string &name, uint32_t capacity, uint32_t statFlag = 1) {
+    need(create(name.c_str(), capacity, statFlag) == 0);
+  }
+  int create(const char *name, uint32_t capacity, uint32_t statFlag = 1) {
+    return createQueue(queue_, name, capacity, statFlag);
+  }
 
   // Never waits: false when the queue is full.
   bool put(T *record) { return ZQYRA_SDK_Osa_QuePut(queue_.get(), reinterpret_cast<uintptr_t>(record), 0) == 0; }
@@ -82,12 +94,14 @@ class PointerQueue {
   OwnedQueue queue_;
 };
 
+// Destroys the objects of a block and gives it back.
 struct BlockDeleter {
   zqyra_utils_mem_hndl_s *memory = nullptr;
+  size_t count = 1;
 
   template <class T>
   void operator()(T *block) const {
-    if constexpr (!std::is_void_v<T>) block->~T();
+    if constexpr (!std::is_void_v<T>) std::destroy_n(block, count);
     ZQYRA_SDK_Utils_Mem_FreeCpu(memory, block);
   }
 };
@@ -95,58 +109,90 @@ struct BlockDeleter {
 template <class T>
 using Block = std::unique_ptr<T, BlockDeleter>;
 
-// A handle of CPU memory, under whose name the "mem" table counts its blocks. They must go before it does.
+// A handle of CPU memory, under whose name the "mem" table counts its blocks. They are zero-filled, and must go before
+// it does. A size that only a damaged count can ask for is refused.
 class Memory {
  public:
-  explicit Memory(const char *name);
+  Memory() = default;
+  explicit Memory(const char *name) { need(create(name) == 0); }
+  int create(const char *name) { return (handle_ = makeCpuMemory(name)) ? 0 : -1; }
 
+  // These two throw.
   template <class T, class... Args>
-  Block<T> make(Args &&...args) {
-    Block<void> place(allocate(sizeof(T), alignof(T)), {handle_.get()});
+  Block<T> make(Args &&...args) const {
+    Block<void> place(allocate(1, sizeof(T), alignof(T)), {handle_.get()});
+    need(place != nullptr);
     new (place.get()) T(std::forward<Args>(args)...);
-    return Block<T>(static_cast<T *>(place.release()), {handle_.get()});
+    return adopt(static_cast<T *>(place.release()));
+  }
+  template <class T>
+  Block<T[]> array(uint32_t count) const {
+    Block<T[]> block = alloc<T>(count);
+    need(block && count > 0);
+    return block;
   }
 
-  // Takes an object back that `make` has made and its owner has let go of.
+  // Null when there is no memory. The array may be empty.
   template <class T>
-  Block<T> adopt(T *object) {
+  Block<T[]> alloc(uint64_t count) const {
+    T *const first = static_cast<T *>(allocate(std::max<uint64_t>(count, 1), sizeof(T), alignof(T)));
+    if (first) std::uninitialized_default_construct_n(first, count);
+    return Block<T[]>(first, {handle_.get(), count});
+  }
+
+  // Makes room for so many elements in a block that is kept for its next use, or answers null. What it held is lost
+  // when it grows.
+  template <class T>
+  T *reserve(Block<T[]> &block, uint64_t count) const {
+    if (!block || block.get_deleter().count < count) block = alloc<T>(count);
+    return block.get();
+  }
+
+  // Takes a single object back that was made here and that its owner has let go of.
+  template <class T>
+  Block<T> adopt(T *object) const {
     return Block<T>(object, {handle_.get()});
   }
 
-  // Zero-filled.
-  template <class T>
-  Block<T[]> array(uint32_t count) {
-    static_assert(std::is_trivially_destructible_v<T>);
-    return Block<T[]>(static_cast<T *>(allocate(uint64_t{count} * sizeof(T), alignof(T))), {handle_.get()});
-  }
-
  private:
-  void *allocate(uint64_t size, uint64_t alignment);
+  void *allocate(uint64_t count, uint64_t size, uint64_t alignment) const;
 
   CpuMemory handle_;
 };
 
 using OwnedTree = Owner<zqyra_utils_rbtree_s, ZQYRA_SDK_Utils_RbTreeDelete>;
-OwnedTree makeTree(const std::string &name, uint32_t mode);
+int createTree(OwnedTree &tree, const char *name, uint32_t mode);
 
 // An ordered map from numbers or pointers to objects, which it makes in a Memory and owns. Users lock for themselves.
 template <class Key, class T>
 class Map {
  public:
-  Map(const std::string &name, uint32_t mode) : tree_(makeTree(name, mode)) {}
-  ~Map() {
-    while (Node *const node = ZQYRA_SDK_Utils_RbTreeFirst(tree_.get())) takeNode(node);
+  Map() = default;
+  Map(const std::string &name, uint32_t mode) { need(create(name.c_str(), mode) == 0); }
+  int create(const char *name, uint32_t mode) { return createTree(tree_, name, mode); }
+  ~Map() { destroy(); }
+
+  // Deletes the objects and the tree.
+  void destroy() {
+    while (Node *const node = tree_ ? ZQYRA_SDK_Utils_RbTreeFirst(tree_.get()) : nullptr) takeNode(node);
+    tree_.reset();
   }
 
   T *find(Key key) const {
     const Node *const node = ZQYRA_SDK_Utils_RbTreeFind(tree_.get(), numberOf(key));
     return node ? static_cast<T *>(node->value) : nullptr;
   }
-  // The key must be new, and all objects from one Memory. The object stays the caller's when this throws.
-  T &insert(Key key, Block<T> &&object) {
-    need(ZQYRA_SDK_Utils_RbTreeInsert(tree_.get(), numberOf(key), object.get()) == 0);
+  // The key must be new, and all objects from one Memory. Null when there is no memory: the object stays the caller's.
+  T *tryInsert(Key key, Block<T> &&object) {
+    if (ZQYRA_SDK_Utils_RbTreeInsert(tree_.get(), numberOf(key), object.get()) != 0) return nullptr;
     deleter_ = object.get_deleter();
-    return *object.release();
+    return object.release();
+  }
+  // The same, but it throws.
+  T &insert(Key key, Block<T> &&object) {
+    T *const inserted = tryInsert(key, std::move(object));
+    need(inserted != nullptr);
+    return *inserted;
   }
   // Takes the object out, if there is one.
   Block<T> take(Key key) {
@@ -169,7 +215,7 @@ class Map {
  private:
   using Node = zqyra_utils_rbtree_node_s;
 
-  static int64_t numberOf(uint32_t key) { return key; }
+  static int64_t numberOf(int64_t key) { return key; }
   static int64_t numberOf(const void *key) { return reinterpret_cast<intptr_t>(key); }
 
   Block<T> takeNode(Node *node) {

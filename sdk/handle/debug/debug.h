@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "sdk/core/sync.h"
-#include "sdk/handle/owners.h"
+#include "sdk/handle/storage.h"
 
 namespace yra::opu {
 

@@ -32,7 +32,7 @@ int ZQYRA_OPU_SaveAlgMem(Obj &obj) {
   uint32_t count = 0;
   if (const int status = ZQYRA_SDK_Utils_Mem_GetDebugStats(nullptr, &count))
     return OPU_FAIL(kFailed, "ZQYRA_SDK_Utils_Mem_GetDebugStats: getting length error:%d", status);
-  const Block<zqyra_utils_mem_stat_s> entries = obj.memory.alloc<zqyra_utils_mem_stat_s>(count);
+  const Block<zqyra_utils_mem_stat_s[]> entries = obj.memory.alloc<zqyra_utils_mem_stat_s>(count);
   if (const int status = entries ? ZQYRA_SDK_Utils_Mem_GetDebugStats(entries.get(), &count) : kFailed)
     return OPU_FAIL(kFailed, "ZQYRA_SDK_Utils_Mem_GetDebugStats:getting meminfo error:%d", status);
 
@@ -55,7 +55,7 @@ int ZQYRA_OPU_SaveAlgMem(Obj &obj) {
 int ZQYRA_OPU_SaveAlgTime(Obj &obj) {
   const File file = openReport("PerformanceDataResult/Alg_time.json", YRA_HERE);
   if (!file) return kBadParam;
-  const Block<zqyra_sdk_debug_time_s> times = obj.memory.alloc<zqyra_sdk_debug_time_s>(1);
+  const Block<zqyra_sdk_debug_time_s[]> times = obj.memory.alloc<zqyra_sdk_debug_time_s>(1);
   zqyra_sdk_container_s *const container = containerOf(obj);
   if (const int status = times && container ? ZQYRA_SDK_Container_GetDebugTime(container, times.get()) : kFailed)
     return OPU_FAIL(kFailed, "ZQYRA_SDK_Container_GetDebugTime error:%d", status);

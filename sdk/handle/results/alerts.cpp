@@ -58,7 +58,8 @@ void copyBaseInfo(const zqyra_kmt_rule_t &from, RuleBaseInfo &to, Where where) {
   }
 }
 
-void copyFunction(const Memory &memory, const zqyra_kmt_rule_func_t &from, RuleFuncInfo &to, Block<uint8_t> &entries) {
+void copyFunction(const Memory &memory, const zqyra_kmt_rule_func_t &from, RuleFuncInfo &to,
+                  Block<uint8_t[]> &entries) {
   const uint32_t size = functionInfoSize(from.func_type);
   if (size == 0) OPU_WARN("Alert function type: %d, type is unsupport!", from.func_type);
   memcpy(to.bytes, &from, size);

@@ -57,7 +57,7 @@ int queueResult(const Channel &channel, Frame &frame, const zqyra_sdk_metabuf_s 
     fill(packing, metabuf, where);
   }
   frame.messages.giveBack();
-  ZQYRA_SDK_Osa_QuePut(pools.waiting, reinterpret_cast<uintptr_t>(result), kNoWait);
+  pools.waiting.put(result);
   return 0;
 }
 

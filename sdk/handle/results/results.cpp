@@ -22,7 +22,7 @@ Obj *objWithResults(yra_handle_t *handle, Where where) {
 }
 
 bool anyWaiting(const Obj &obj) {
-  return ZQYRA_SDK_Osa_QueGetCount(obj.pools->waiting) > 0;
+  return obj.pools->waiting.count() > 0;
 }
 
 void returnArena(Obj &obj, Frame &frame) {
@@ -36,8 +36,8 @@ void returnArena(Obj &obj, Frame &frame) {
 
 uint32_t takeResults(Obj &obj, zqyra_kmt_result_t **results, uint32_t room) {
   uint32_t count = 0;
-  for (uint64_t value = 0; count < room && ZQYRA_SDK_Osa_QueGet(obj.pools->waiting, &value, kNoWait) == 0; ++count) {
-    Result &result = *reinterpret_cast<Result *>(value);
+  for (Result *next; count < room && (next = obj.pools->waiting.take(kNoWait)); ++count) {
+    Result &result = *next;
     const zqyra_kmt_result_t &record = result.record;
     OPU_INFO("[Result] CID:%d, FID:%d, image addr1:%p, pResult[%d]:addr:%p, objNum:%d, alertNum:%d", record.camera_id,
              record.frame_id, record.pic->buffer_addr1[0], count, ptr(&record), record.obj_num, record.alert_num);

@@ -313,7 +313,7 @@ TEST_F(AsyncFrames, DestructionReleasesWhatIsInFlightWaitingAndHeld) {
   for (uint32_t i = 0; i < 40; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
   take(3);
   const yra::opu::Pools &pools = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->pools;
-  ASSERT_TRUE(eventually([&] { return ZQYRA_SDK_Osa_QueGetCount(pools.waiting) == 37; }));
+  ASSERT_TRUE(eventually([&] { return pools.waiting.count() == 37; }));
   detector.hold();
   for (uint32_t i = 40; i < 48; ++i) ASSERT_EQ(feed({picture(i % 4, i)}), 0);
   std::thread later([&] {
