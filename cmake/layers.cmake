@@ -37,6 +37,9 @@ function(yra_library)
   target_include_directories(yra INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/sdk/include>)
   # Once loaded it stays: the environment and the ends of threads point into it.
   target_link_options(yra PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/sdk/exports.map -Wl,-z,nodelete)
+  if(NOT YRA_SANITIZE MATCHES "fuzzer")
+    target_link_options(yra PRIVATE -Wl,--no-undefined)  # The vendor's functions are weak.
+  endif()
   target_link_libraries(yra PRIVATE ${libs})
 
   add_library(yra_internal INTERFACE)

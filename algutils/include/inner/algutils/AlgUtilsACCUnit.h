@@ -4,8 +4,7 @@
 //
 //   int AlgUtilsACCUnit::ArgMax(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, uint32_t axis) { ... }
 //
-// Nothing else needs to know of the file. Until it is there, the portable kernel answers -1, and one of another unit
-// leaves the call to the portable kernel.
+// Nothing else needs to know of the file; without it the library does not link.
 //
 // A kernel that cannot do a call answers other than 0, and the next unit gets the whole call: so it tests the whole
 // batch before it writes anything. A unit runs one kernel at a time.
