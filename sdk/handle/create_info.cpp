@@ -146,8 +146,7 @@ struct Maker {
     record.maxObjNum = obj.maxObjNum;
     if constexpr (std::is_base_of_v<SceneCreateBase, Record>) {
       record.settings = {ZQYRA_OPU_ParseSolutionType(obj), static_cast<uint32_t>(cfg.alg_scene),
-                         static_cast<uint32_t>(cfg.alg_sub_scene), imageType(),
-                         static_cast<uint32_t>(cfg.alg_sensitivity)};
+                         static_cast<uint32_t>(cfg.alg_sub_scene), imageType(), static_cast<uint32_t>(obj.sensitivity)};
       record.maxPicNum = maxPicturesOfChannel(obj, id);
     }
     return record;
@@ -166,7 +165,7 @@ void ZQYRA_OPU_SetOdYraCnnCreateInfo(const Maker &make) {
   info.sceneType = cfg.alg_scene;
   info.modelPath = section.model_path;
   info.platformConfig = make.platform();
-  info.sensitivity = cfg.alg_sensitivity;
+  info.sensitivity = make.obj.sensitivity;
   info.batchSize = make.obj.caps.batch_size;
   info.maxPicNum = maxPicturesOfChannel(make.obj, make.id);
   info.maxDetNum = make.obj.maxObjNum;

@@ -121,6 +121,7 @@ int build(Obj &obj, const zqyra_kmt_caps_t &caps, uint32_t serial, Where where) 
   if (const int status = guarded([&] { return ZQYRA_OPU_GetCfgs(caps.cfg_file, obj.cfgAsRead); }))
     return OPU_FAIL_AT(where, status, "get cfg failed, status:%d", status);
   obj.cfg = obj.cfgAsRead;
+  obj.sensitivity = obj.cfg.alg_sensitivity;
   obj.caps = caps;
   const zqyra_utils_log_ctrl_s levels{ZQYRA_LOG_CTRL_MASK, &obj.cfg.loglevel};
   ZQYRA_SDK_Utils_Log2File_init(&levels);

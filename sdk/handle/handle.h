@@ -90,6 +90,8 @@ struct zqyra_opu_obj_s {
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets
 
+  std::atomic<int32_t> sensitivity{0};  // the configured one, until a set changes it
+
   std::atomic<uint32_t> enabled{1};
   Callback processDone, releaseImage, inputSignal;
   SyncResults sync;

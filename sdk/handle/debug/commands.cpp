@@ -98,11 +98,12 @@ void printFrames(Obj &obj) {
   LOG_TABLE("| %s |\n", kTitle);
 }
 
-void printCaps(Obj &obj) {
+// The handle lock is not taken: a feeder holds it while it waits for results to be released, perhaps by this thread.
+void printCaps(const Obj &obj) {
   constexpr const char *kTitle =
       "----------------------------------------- OPU Handle Caps -----------------------------------------";
   const zqyra_kmt_caps_t &caps = obj.caps;
-  const OsaLock guard(obj.lock);
+  const uint32_t maxObjNum = obj.pipelineCreated ? obj.maxObjNum : kMaxObjects;
   LOG_TABLE("| %s |\n", kTitle);
   LOG_TABLE(
       "|  OPU |  batch | cameras | channels | coord | solution | sche | source | alert | rule |  obj |  sen  |\n");
@@ -110,7 +111,7 @@ void printCaps(Obj &obj) {
       "| ---- | ------ | ------- | -------- | ----- | -------- | ---- | ------ | ----- | ---- | ---- | ----- |\n");
   LOG_TABLE("|      | %6d | %7d | %8d | %5d | 0x%6x | %4d | %6d | %5d | %4d | %4d |   %2d  |\n", caps.batch_size,
             caps.max_channel_nr, obj.channelCount, caps.support_rel_coordinate, caps.sub_solu_type, caps.schedule_mode,
-            caps.source_mode, caps.max_alert_nr, caps.max_rule_nr, obj.maxObjNum, obj.cfg.alg_sensitivity);
+            caps.source_mode, caps.max_alert_nr, caps.max_rule_nr, maxObjNum, obj.sensitivity.load());
   LOG_TABLE("| %s |\n", kTitle);
 }
 

@@ -159,11 +159,12 @@ int ZQYRA_OPU_UpdateAlgorithm_UpdateAlgSensitivity(Obj &obj, zqyra_kmt_sensitivi
       OPU_WARN("%s algHandle haven't been created, sensitivity will be set when process the first frame.", name);
     }
   }
-  obj.cfg.alg_sensitivity = set.value;
+  obj.sensitivity = set.value;
   if (request.empty()) return OPU_WARN("No algotithm's sensitivity has been updated"), 0;
-  if (const int status = request.send())
-    return OPU_WARN("update algorithm sensitivity(%d) of CID(%d) failed status=%d", set.value, set.camera_id, status),
-           status;
+  if (const int status = request.send()) {
+    OPU_WARN("update algorithm sensitivity(%d) of CID(%d) failed status=%d", set.value, set.camera_id, status);
+    return status;
+  }
   OPU_WARN("update algorithm sensitivity(%d) of CID(%d) successfully", set.value, set.camera_id);
   return 0;
 }

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <thread>
 
 #include "sdk/core/json.h"
 #include "tests/sdk/handle/application.h"
@@ -70,6 +71,21 @@ TEST_F(Debugging, IncompleteCommandsAreExplained) {
   }
   char *withNull[] = {nullptr};
   EXPECT_EQ(itf()->DebugRt(itf(), 1, withNull), -2);
+}
+
+TEST_F(Debugging, CommandsAnswerWhileAFeederWaitsForARelease) {
+  caps.schedule_mode = ZQYRA_KMT_SCHEDULE_ASYNC;
+  caps.max_channel_nr = 1;
+  common += R"(, "extend_queue_len": 0)";
+  start();
+  std::thread feeder([&] {
+    for (uint32_t i = 0; i < 2; ++i) EXPECT_EQ(feed({picture(0, i)}), 0);
+  });
+  EXPECT_TRUE(eventually([&] { return log.has("qOPUPicQue is empty"); }));
+  for (const char *const table : {"caps", "frames"}) EXPECT_EQ(debug({"opu", "print", table}), 0);
+  EXPECT_TRUE(log.has("|  100 |   60  |"));
+  release(take(1));
+  feeder.join();
 }
 
 TEST_F(Debugging, TheShortNameIsTheOldestLivingHandles) {
