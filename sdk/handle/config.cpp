@@ -112,18 +112,13 @@ struct Key {
   void (*read)(Reader &read, Cfg &cfg);
 };
 
-#define COMMON(key, absent)                                                       \
-  {                                                                               \
-    "common", [](Reader &read, Cfg &cfg) { cfg.key = read.number(#key, absent); } \
-  }
-#define ALG(section, key, absent)                                                           \
-  {                                                                                         \
-#section, [](Reader & read, Cfg & cfg) { cfg.section.key = read.number(#key, absent); } \
-  }
-#define MODEL_PATH(section)                                                                           \
-  {                                                                                                   \
-#section, [](Reader & read, Cfg & cfg) { read.path(cfg.section.model_path, "model_path", "./"); } \
-  }
+// A row names its key and the value that holds when the key is absent.
+// clang-format off
+#define KEY(section, statement) {section, [](Reader &read, Cfg &cfg) { statement; }}
+// clang-format on
+#define COMMON(key, absent) KEY("common", cfg.key = read.number(#key, absent))
+#define ALG(section, key, absent) KEY(#section, cfg.section.key = read.number(#key, absent))
+#define MODEL_PATH(section) KEY(#section, read.path(cfg.section.model_path, "model_path", "./"))
 #define PREPROCESS(section) ALG(section, preprocess_mode, 0), ALG(section, preprocess_value, 0)
 #define NETWORK(section) MODEL_PATH(section), PREPROCESS(section), ALG(section, batch_size, 1), ALG(section, gpu_id, 0)
 #define PLATE(section)                                                                                    \
@@ -362,7 +357,8 @@ int ZQYRA_OPU_GetCfgs(const char *file, Cfg &cfg) {
     return OPU_FAIL(status, "Get caps from json file failed, status:%d", status);
   if (cfg.enable_cfg_self_adaption != 1) return 0;
   const size_t slash = path.rfind('/');
-  if (slash >= sizeof(Path) - 1) return OPU_FAIL(0, "Failed to extract cfg file path from cfg file full name!!!");
+  if (slash == path.npos || slash + 1 >= sizeof(Path))
+    return OPU_FAIL(0, "Failed to extract cfg file path from cfg file full name!!!");
   path.copy(cfg.opu_cfg_file_path, slash + 1);
   OPU_INFO("opu_cfg_file_path=%s", cfg.opu_cfg_file_path);
   return 0;

@@ -39,20 +39,25 @@ struct RegionFilters {
   void set(uint32_t entry, const zqyra_kmt_region_filter_t &filter);
 };
 
-constexpr uint32_t kRuleBaseInfoSize = sizeof(zqyra_kmt_rule_fence_t);
-constexpr int32_t kMaxRuleFuncInfoSize = 512;
+// The room that the copy of any rule needs.
+constexpr uint32_t ZQYRA_OPU_GetRuleBaseInfoSize() {
+  return sizeof(zqyra_kmt_rule_fence_t);
+}
+constexpr int32_t ZQYRA_OPU_GetMaxRuleFuncInfoSize() {
+  return 512;
+}
 
 // The bytes of a rule's base information; 0 for a type that is not copied.
 uint32_t ruleBaseInfoSize(uint32_t type);
 
 union RuleBaseInfo {
-  uint8_t bytes[kRuleBaseInfoSize];
+  uint8_t bytes[ZQYRA_OPU_GetRuleBaseInfoSize()];
   zqyra_kmt_rule_shape_t shape;
   zqyra_kmt_rule_fence_t fence;
 };
 
 union RuleFuncInfo {
-  uint8_t bytes[kMaxRuleFuncInfoSize];
+  uint8_t bytes[ZQYRA_OPU_GetMaxRuleFuncInfoSize()];
   zqyra_kmt_rule_func_t head;
 };
 

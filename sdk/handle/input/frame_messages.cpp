@@ -41,7 +41,7 @@ void copyRuleFunctions(const zqyra_kmt_rule_t &from, int32_t ruleIndex, zqyra_km
   for (uint32_t i = 0; i < bounded(from.function_num, ZQYRA_KMT_MAX_RULE_FUNCS); ++i) {
     const zqyra_kmt_rule_func_t *const function = from.function_info_ptr[i];
     const int32_t size = function ? function->function_info_size : 0;
-    if (size <= 0 || size > kMaxRuleFuncInfoSize) {
+    if (size <= 0 || size > ZQYRA_OPU_GetMaxRuleFuncInfoSize()) {
       OPU_WARN("Rule(%d) function_info_ptr(%d, %p) function_info_size(%d) <=0, skipped!", ruleIndex, i, ptr(function),
                size);
       continue;

@@ -19,12 +19,31 @@ int report(const Delivery &delivery, const char *what, Where where) {
   return delivery.status;
 }
 
-// For the sets that need the camera's scene analysis made first.
-int handToNewTba(Obj &obj, uint32_t camera, AlgControl payload, const char *what, const char *with, Where where) {
-  if (obj.algorithms().isOn(kTba)) OPU_INFO_AT(where, "Explicitly create a tba handle if necessary!");
-  const auto [sent, status] = deliver(obj, camera, kTba, Before::kCreate, &payload, where);
-  if (sent) OPU_INFO_AT(where, "Then config the tba with %s!", with);
-  if (sent || status == 0) OPU_WARN_AT(where, "set %s %s, status = %d", what, status ? "failed" : "succeed", status);
+// For the two sets that have a line of their own for a camera without a place.
+int requireChannel(Obj &obj, uint32_t camera, Where where) {
+  if (attachCamera(obj, camera)) return 0;
+  return OPU_FAIL_AT(where, kNoChannel, "chnHanle(%p) is NULL or add channel failed with status:%d!", nullptr, kFailed);
+}
+
+// A set that needs the camera's scene analysis made first.
+struct NewTbaSet {
+  const char *what, *with;  // in its lines
+  bool sentEmpty;           // the container gets a request even while the scene analysis is off
+};
+
+int handToNewTba(Obj &obj, uint32_t camera, AlgControl payload, const NewTbaSet &set, Where where) {
+  CameraRequest request(obj, camera, where);
+  if (!request) return kNoChannel;
+  if (request.isOn(kTba)) {
+    OPU_INFO_AT(where, "Explicitly create a tba handle if necessary!");
+    if (const int status = request.create(kTba)) return status;
+    if (const int status = request.expectInstance(kTba)) return status;
+    OPU_INFO_AT(where, "Then config the tba with %s!", set.with);
+    request.add(kTba, &payload);
+  }
+  if (request.empty() && !set.sentEmpty) return 0;
+  const int status = request.send();
+  OPU_WARN_AT(where, "set %s %s, status = %d", set.what, status ? "failed" : "succeed", status);
   return status;
 }
 
@@ -99,6 +118,7 @@ int ZQYRA_OPU_UpdateAlgorithm_SetCalibrateRectParam(Obj &obj, zqyra_kmt_calibrat
                     "Parameter pObj(%p) or pCaliline(%p) or pCaliline->pcalibrate_rect or "
                     "pObj->pOpuContainerObj.pContainerObj is null",
                     ptr(&obj), ptr(&set));
+  if (const int status = requireChannel(obj, set.camera_id, YRA_HERE)) return status;
   AlgControl payload = command(1038, &set, 19);
   return report(deliver(obj, set.camera_id, kTba, Before::kCreateAlone, &payload, YRA_HERE), "SetCalibrateRectParam",
                 YRA_HERE);
@@ -122,12 +142,12 @@ int ZQYRA_OPU_UpdateAlgorithm_SetHeatmapOutput(Obj &obj, zqyra_kmt_heatmap_outpu
   if (!request) return kNoChannel;
   if (const int status = keepSet(obj, set.camera_id, YRA_HERE, [&](auto &kept) { kept.heatMap = set; })) return status;
   if (!request.isOn(kTba)) return 0;
-  if (request.instanceStatus(kTba) != 0)
-    return OPU_WARN(
-               "camera id %d's TBA algHandle haven't been created, heatmapFilter will be set when process the "
-               "first frame.",
-               set.camera_id),
-           0;
+  if (request.instanceStatus(kTba) != 0) {
+    OPU_WARN(
+        "camera id %d's TBA algHandle haven't been created, heatmapFilter will be set when process the first frame.",
+        set.camera_id);
+    return 0;
+  }
   struct Output {
     int32_t size, unused0, skip, unused1, enable;
   };
@@ -145,14 +165,15 @@ int ZQYRA_OPU_UpdateAlgorithm_SetActiveDB(Obj &obj, zqyra_kmt_active_db_t &set) 
   if (set.camera_id < 0 || set.db_num < 1 || !set.db_info)
     return OPU_FAIL(kBadParam, "camera_id(%d) or active db num(%d) or db_info(%p) is null", set.camera_id, set.db_num,
                     set.db_info);
-  return handToNewTba(obj, set.camera_id, longCommand(1051, &set, 29), "active db", "active db info", YRA_HERE);
+  return handToNewTba(obj, set.camera_id, longCommand(1051, &set, 29), {"active db", "active db info", false},
+                      YRA_HERE);
 }
 
 int ZQYRA_OPU_UpdateAlgorithm_ConfigQbicHandle(Obj &obj, zqyra_kmt_camera_block_t &set) {
   if (!obj.container) return OPU_INIT_FIRST(kFailed);
   if (set.camera_id < 0 || !set.block)
     return OPU_FAIL(kBadParam, "camera_id(%d) is invaild or qbic alg_handle(%p) is null", set.camera_id, set.block);
-  return handToNewTba(obj, set.camera_id, longCommand(1045, &set), "qbic handle", "the qbic handle", YRA_HERE);
+  return handToNewTba(obj, set.camera_id, longCommand(1045, &set), {"qbic handle", "the qbic handle", true}, YRA_HERE);
 }
 
 int ZQYRA_OPU_UpdateAlgorithm_SetFeatureExtractHandle(Obj &obj, zqyra_kmt_camera_block_t &set) {
@@ -160,8 +181,8 @@ int ZQYRA_OPU_UpdateAlgorithm_SetFeatureExtractHandle(Obj &obj, zqyra_kmt_camera
   if (set.camera_id < 0 || !set.block)
     return OPU_FAIL(kBadParam, "camera_id(%d) is invaild or feature_extract alg_handle(%p) is null", set.camera_id,
                     set.block);
-  return handToNewTba(obj, set.camera_id, longCommand(1049, &set, 28), "feature_extract handle",
-                      "the feature extract handle", YRA_HERE);
+  return handToNewTba(obj, set.camera_id, longCommand(1049, &set, 28),
+                      {"feature_extract handle", "the feature extract handle", true}, YRA_HERE);
 }
 
 int ZQYRA_OPU_UpdateAlgorithm_RebuildMotionDetectionBackground(Obj &obj, zqyra_kmt_rebuild_background_t &set) {
@@ -214,8 +235,8 @@ int ZQYRA_OPU_UpdateAlgorithm_UpdateSOTObjID(Obj &obj, zqyra_kmt_sot_obj_id_t &s
     return OPU_FAIL(kBadParam, "Parameter pObj(%p) or pSOTObjID(%p) or pObj->pOpuContainerObj.pContainerObj is null",
                     ptr(&obj), ptr(&set));
   if (set.enable == 1 || set.obj_id < 1) OPU_ERR("sot obj id(%d) is invalid or not enable(%d)", set.obj_id, set.enable);
+  if (const int status = requireChannel(obj, set.camera_id, YRA_HERE)) return status;
   CameraRequest request(obj, set.camera_id, YRA_HERE);
-  if (!request) return kNoChannel;
   struct Target {
     int32_t size, cmd, id;
   };

@@ -12,7 +12,7 @@ const char *nameOf(AlgId id) {
 
 int prepare(const CameraRequest &request, AlgId id, Before before) {
   if (before == Before::kCreateAlone) return request.createAlone(id);
-  if (before == Before::kNothing || (before == Before::kCreateIfMissing && request.instanceStatus(id) == 0)) return 0;
+  if (before == Before::kNothing || request.instanceStatus(id) == 0) return 0;
   const int status = request.create(id);
   return status != 0 ? status : request.expectInstance(id);
 }

@@ -38,8 +38,9 @@ class CameraRequest {
   std::optional<ChannelRequest> request_;
 };
 
-// What must happen before a payload can go to a camera's instance.
-enum class Before { kNothing, kCreateIfMissing, kCreate, kCreateAlone };
+// What must happen before a payload can go to a camera's instance: nothing, or create() or createAlone() if it is
+// missing.
+enum class Before { kNothing, kCreateIfMissing, kCreateAlone };
 
 struct Delivery {
   bool sent;   // else there was a failure before, or the algorithm is off

@@ -38,6 +38,25 @@ void collect(const Rule &rule, Rules &collected, Where where) {
   }
 }
 
+// An algorithm gets a rule's first function only.
+Rule entryOf(const Rule &rule, bool withExtras) {
+  Rule entry{};
+  entry.byte_size = rule.byte_size;
+  entry.rule_id = rule.rule_id;
+  entry.base_info_type = rule.base_info_type;
+  entry.value = rule.value;
+  entry.base_info = rule.base_info;
+  entry.function_num = rule.function_num;
+  entry.function_info_ptr[0] = rule.function_info_ptr[0];
+  entry.camera_id = rule.camera_id;
+  if (withExtras) {
+    entry.extra1 = rule.extra1;
+    entry.extra_ptr = rule.extra_ptr;
+  }
+  return entry;
+}
+
+// Surveillance is shared: the area-occupancy algorithm, when it is on, watches for objects that are left or taken.
 void sort(const Obj &obj, const Rule &rule, Rules &tba, Rules &faoa, Where where) {
   constexpr uint32_t kSurveillance = 0x10003, kLeftOrTaken = 0x1800;
   const uint32_t type = firstFunctionType(rule), limit = obj.caps.max_rule_nr;
@@ -46,27 +65,21 @@ void sort(const Obj &obj, const Rule &rule, Rules &tba, Rules &faoa, Where where
   const bool isShared = type == kSurveillance && obj.algorithms().isOn(OPU_ALGID_FAOA);
   const bool toFaoa = isShared && rule.function_info_ptr[0]->direction & kLeftOrTaken;
   Rules &list = toFaoa ? faoa : tba;
-  if (list.size() == limit)
-    return void(OPU_WARN_AT(where, "%s rule number is exceed the limit(%d)!", toFaoa ? "faoa" : "tba", limit));
-  list.add({rule.byte_size,
-            rule.rule_id,
-            rule.base_info_type,
-            rule.value,
-            rule.base_info,
-            rule.function_num,
-            {rule.function_info_ptr[0]},
-            isShared ? 0 : rule.extra1,
-            rule.camera_id,
-            0,
-            isShared ? nullptr : rule.extra_ptr,
-            {}});
+  if (list.size() < limit) {
+    list.add(entryOf(rule, !isShared));
+  } else if (isShared && !toFaoa) {
+    OPU_WARN_AT(where, "tba rule number is exceed the limit!");
+  } else {
+    OPU_WARN_AT(where, "%s rule number is exceed the limit(%d)!", toFaoa ? "faoa" : "tba", limit);
+  }
 }
 
 int ZQYRA_OPU_UpdateRules(Obj &obj, uint32_t camera, Rules &collected) {
   Rules tba, faoa;
   for (const Rule &rule : collected) sort(obj, rule, tba, faoa, YRA_HERE);
+  if (!attachCamera(obj, camera))
+    return OPU_FAIL(kNotCreated, "chnHanle is NULL, call updateAlgorithm with cmd INIT first");
   CameraRequest request(obj, camera, YRA_HERE);
-  if (!request) return OPU_FAIL(kNotCreated, "chnHanle is NULL, call updateAlgorithm with cmd INIT first");
 
   const struct {
     const Rule *rules;
