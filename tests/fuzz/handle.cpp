@@ -1,5 +1,5 @@
-// Configuration files and parameter sets into a handle, which then gets frames and is destroyed. An input is the main
-// file, the pipeline file and the sets, with a line "--" between them. Whatever they hold, every picture must come
+// Configuration files, parameter sets and rules into a handle, which then gets frames and is destroyed. An input is the
+// main file, the pipeline file and the sets, with a line "--" between them. Whatever they hold, every picture must come
 // back once and the library must stop with nothing left.
 #include <unistd.h>
 
@@ -63,8 +63,9 @@ class HostileSet {
 
   void pointAtParameters() {
     auto &set = *reinterpret_cast<zqyra_kmt_multi_params_t *>(set_);
-    parameter_ = {
-        {}, set_[3] & 1 ? "ZQYRA_KMT_ALGID_OD_YRA_CNN" : nullptr, zeroes_, static_cast<uint32_t>(set_[4]), {}};
+    const char *const names[] = {nullptr, "ZQYRA_KMT_ALGID_OD_YRA_CNN", "OPU_ALGID_FAOA", "0"};
+    filter_.region_detect = filter_.region_mask = reinterpret_cast<zqyra_kmt_region_list_t *>(behind_.data());
+    parameter_ = {{}, names[set_[3] % std::size(names)], &filter_, static_cast<uint32_t>(set_[4]), {}};
     set.param_num = std::min(set.param_num, 1);
     set.params = set.params ? &parameter_ : nullptr;
   }
@@ -72,13 +73,39 @@ class HostileSet {
   uint64_t set_[32] = {};
   std::vector<uint64_t> behind_ = std::vector<uint64_t>(4096);
   zqyra_kmt_alg_param_t parameter_{};
-  uint64_t zeroes_[16] = {};
+  zqyra_kmt_region_filter_t filter_{};  // large enough for a parameter of any type
 };
 
 void require(bool condition, const char *what) {
   if (condition) return;
   fprintf(stderr, "%s\n", what);
   abort();
+}
+
+// In place of a set: so many copies of one rule.
+struct RuleSet {
+  static constexpr uint32_t kCode = 0;
+  zqyra_kmt_algorithm_t head;
+  int32_t count, functions;
+  uint32_t camera, baseType, funcType, direction;
+};
+
+void sendRules(zqyra_common_interface_t &itf, const RuleSet &set) {
+  zqyra_kmt_rule_func_t function{sizeof function, set.funcType, {}, set.direction, 0, nullptr};
+  zqyra_kmt_rule_t rule{};
+  rule.base_info_type = set.baseType;
+  rule.function_num = set.functions;
+  rule.camera_id = set.camera;
+  std::fill_n(rule.function_info_ptr, ZQYRA_KMT_MAX_RULE_FUNCS, &function);
+  const std::vector<zqyra_kmt_rule_t> rules(std::clamp(set.count, 1, 32), rule);
+  itf.UpdateRuleInfo(&itf, std::min(set.count, 32), rules.data());
+}
+
+void send(zqyra_common_interface_t &itf, std::string_view input) {
+  RuleSet rules{};
+  input.copy(reinterpret_cast<char *>(&rules), sizeof rules);
+  if (rules.head.AlgType == RuleSet::kCode) return sendRules(itf, rules);
+  itf.UpdateAlgorithmInfo(&itf, HostileSet(input).head());
 }
 
 int picturesOut = 0;
@@ -119,7 +146,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   if (program.create(".", ZQYRA_KMT_SCHEDULE_SYNC, 2) == 0) {
     program.onRelease([](void *, zqvis_pic_v2_tag **, uint32_t count) { picturesOut -= count; }, nullptr);
     for (uint32_t index = 0; index < 12 && !input.empty(); ++index) {
-      program.handle->common_itf.UpdateAlgorithmInfo(&program.handle->common_itf, HostileSet(input).head());
+      send(program.handle->common_itf, input);
       input.remove_prefix(std::min(input.size(), kSetBytes));
       feed(program, index);
     }
@@ -134,11 +161,12 @@ std::vector<std::string> fuzzSeeds() {
   const std::string main =
       R"({"config": {"caps": {"pipeline_type": 16, "batch_size": 2, "max_rule_nr": 4, "max_alert_nr": 4},
       "common": {"pipeline_cfg_file": "pipeline.json", "use_alg_scene": 1, "loglevel": 1, "queue_len_factor": 1,
+                 "debug": 1, "alg_scene_func": 8, "alg_scene_sub_func": 1, "enable_cfg_self_adaption": 0,
                  "threads_num": 2, "extend_queue_len": 1, "container_channels": 1, "multi_image_type": 0,
                  "scheduleByCamera": 0, "alg_image_type": 0, "perframe_result_alg_mask": 0, "image_type_update_channel": 0},
       "algs": [{"alg_name": "od_yra_cnn", "model_path": "m.grv", "is_output": 1, "output_instanceSegInfo": 1,
-                "batch_size": 1, "saveOutRegionObj": 0},
-               {"alg_name": "tba", "alert_obj_policy": 0, "output_attr_type": [44, 53]}]}})";
+                "batch_size": 1, "saveOutRegionObj": 0, "is_update_rule": 1},
+               {"alg_name": "tba", "alert_obj_policy": 0, "use_heatmap": 1, "output_attr_type": [44, 53]}]}})";
   const auto pipeline = [](const std::string &keys) {
     return R"({"pipeline": [{"pipelineName": "KMT_Alert", "heterogenous": [{"algBindDev": [[0, 0]]}],
                "alg": [{"algName": "ZQYRA_KMT_ALGID_OD_YRA_CNN", "batchSize": 2, "linkmode": 0, )" +
@@ -148,9 +176,13 @@ std::vector<std::string> fuzzSeeds() {
   zqyra_kmt_size_filter_t sizes{};
   zqyra_kmt_region_filter_t regions{};
   zqyra_kmt_set_image_info_t image{};
-  zqyra_kmt_multi_params_t several{{}, 0, 1, nullptr, {1, 0, 0, 0, 0, 0, 0, 0, ZQYRA_KMT_PARAM_SENSITIVITY}};
+  zqyra_kmt_multi_params_t several{{}, 0, 1, nullptr, {1, 0, 0, 0, 0, 0, 0, 0, ZQYRA_KMT_PARAM_DETECT_REGION}};
   any(sizes.bbox_filter), any(regions.region_mask), any(image.pimage), any(several.params);
   sizes.num = 1;
+  zqyra_kmt_camera_block_t block{};
+  zqyra_kmt_base_map_t baseMap{};
+  zqyra_kmt_trans_data_cb_t transData{};
+  any(block.block), any(baseMap.pic), any(transData.callback);
 #define SET(type, code, ...) bytesOf<zqyra_kmt_##type##_t>(__VA_ARGS__, ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_##code)
   const std::string init = SET(init, INIT, {});
   const std::string sets[] = {
@@ -160,11 +192,17 @@ std::vector<std::string> fuzzSeeds() {
           SET(image_type, IMAGE_TYPE, {{}, 0, 1, {}}) + SET(set_image_info, IMAGE_INFO, image),
       SET(multi_params, MULTIPLE_ALG_PARAMS, several) + SET(max_object_num, MAX_OBJECT_NUM, {}) +
           SET(solution_func, SOLUTION_FUNC_CONF, {{}, 0x1000, 1, 1, 0, {}}) +
-          SET(trans_data_cb, TRANS_DATA_CALLBACK, {}),
+          SET(trans_data_cb, TRANS_DATA_CALLBACK, transData),
+      bytesOf(RuleSet{{}, 5, 2, 0, ZQYRA_KMT_RULE_REGION, 0x10003, 0x800}, RuleSet::kCode) +
+          SET(camera_block, CALIBRATE, block) + SET(camera_block, QBIC_HANDLE, block) +
+          SET(base_map, BASE_MAP_INFO, baseMap) + SET(heatmap_output, HEATMAP_OUTPUT, {}) +
+          SET(sot_obj_id, SOT_OBJ_ID, {}),
   };
   const char *const links[] = {R"("runmode": 0, "minSize": 1, "skipFrames": 0, "cpuId": -1, "resCount": 1)",
                                R"("runmode": 1, "instMode": 1, "maxObjNum": 10, "imageType": 0)",
-                               R"("runmode": 4, "instMode": 2, "hardwareDevice": [[0, 0]], "skipFramesBegin": 0)"};
+                               R"("runmode": 4, "instMode": 2, "hardwareDevice": [[0, 0]], "skipFramesBegin": 0)",
+                               // A second algorithm, for which the library has no module.
+                               R"("runmode": 0}, {"algName": "OPU_ALGID_TBA", "runmode": 1)"};
   std::vector<std::string> seeds;
   for (const char *const link : links) {
     for (const std::string &more : sets)
