@@ -567,7 +567,7 @@ typedef struct zqyra_kmt_size_range_t {
   uint8_t reserved[104];
 } zqyra_kmt_size_range_t;
 
-/* An object of the camera is reported when it fits one of the ranges. The detector holds one such set at a time. */
+/* An object of the camera is reported when it fits a range. The detector holds one such set, until its next restart. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
