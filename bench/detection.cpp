@@ -11,10 +11,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_matrix.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
 
@@ -241,9 +238,7 @@ void measureTopN(AlgUtilsACCUnit &unit) {
 }  // namespace
 
 int main() {
-  if (IT_SDK_Init() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
+  startServices();
   AlgUtilsUnitContext context;
   AlgUtilsACCUnit_ARM unit(&context);
   for (const Head &head : {Head{"v8, stored by channels", ZQYRA_ALG_UTILS_YOLOPOST_YoloV8, 1, 64, false},

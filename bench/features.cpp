@@ -7,10 +7,7 @@
 
 #include "algutils/include/kepo_owner.h"
 #include "algutils/include/zqyra_alg_utils.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
 
@@ -85,13 +82,7 @@ void measureDetector(void *handle, int type, int width, int height) {
 }  // namespace
 
 int main() {
-  if (IT_SDK_Init() + ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0)
-    return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
-  kepo_grv_platform_config_t config{};
-  zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
-  void *handle = nullptr;
-  if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
+  void *const handle = startPortableUnit();
   measureSearch(handle);
   for (const int type : {ZQYRA_ALG_UTILS_FEATURE_TYPE_SURF, ZQYRA_ALG_UTILS_FEATURE_TYPE_ORB}) {
     measureDetector(handle, type, 1920, 1080);

@@ -10,10 +10,7 @@
 #include "algutils/include/kepo_owner.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "bench/beside_opencv.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
 
@@ -240,13 +237,7 @@ void measureShapes(Picture &a) {
 
 int main(int argc, char **argv) {
   if (argc > 1) wanted = argv[1];
-  if (IT_SDK_Init() + ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0)
-    return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
-  cv::setNumThreads(1);
-  kepo_grv_platform_config_t config{};
-  zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
-  if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
+  handle = startPortableUnit();
   Picture picture(scene());
   measureElements(picture);
   measureStatistics(picture);

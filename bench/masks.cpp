@@ -4,26 +4,9 @@
 #include "algutils/include/kepo_owner.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "bench/beside_opencv.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
-
-// OpenCV has the same type codes for one channel.
-yra::OwnedMatrix over(const cv::Mat &mat) {
-  yra::OwnedMatrix matrix;
-  KEPO_Matrix_Create(matrix.slot(), mat.rows, mat.cols, 0, KEPO_MATRIX_MAKETYPE(mat.depth(), mat.channels()), mat.data,
-                     nullptr, KEPO_BUFFER_F_PTR);
-  return matrix;
-}
-
-cv::Mat noise(int rows, int cols, int type) {
-  cv::Mat mat(rows, cols, type);
-  cv::randu(mat, 0, 256);
-  return mat;
-}
 
 void measureDilation(void *handle) {
   const cv::Mat src = noise(640, 640, CV_8U), window = cv::Mat::ones(5, 5, CV_8U);
@@ -67,14 +50,7 @@ void measureWarp(void *handle, const char *what, int type, uint32_t border) {
 }  // namespace
 
 int main() {
-  cv::setNumThreads(0);
-  if (IT_SDK_Init() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
-  kepo_grv_platform_config_t config{};
-  zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
-  void *handle = nullptr;
-  if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
+  void *const handle = startPortableUnit();
 
   measureDilation(handle);
   measureContours(handle, "outer contours of a few blobs", 40, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);

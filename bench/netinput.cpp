@@ -9,10 +9,7 @@
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "bench/beside_opencv.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
 
@@ -81,9 +78,6 @@ int measure() {
 }  // namespace
 
 int main() {
-  cv::setNumThreads(1);
-  if (IT_SDK_Init() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0) return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
+  startServices();
   return measure();
 }

@@ -2,11 +2,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include "bench/beside_opencv.h"
+#include "bench/utility.h"
 #include "models/src/common/base_mem.h"
 #include "models/src/os/MaskOutliner.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_rbtree.h"
 
 using namespace yra::models;
 
@@ -87,10 +85,7 @@ double withOutliner(const Scene &scene, MaskOutliner &outliner) {
 }  // namespace
 
 int main() {
-  cv::setNumThreads(1);
-  if (IT_SDK_Init() || ZQYRA_SDK_Utils_Mem_Init() || ZQYRA_SDK_Osa_MutexInit() || ZQYRA_SDK_Utils_RbTreeInit() ||
-      ZQYRA_SDK_Utils_Mem_Postinit())
-    return 1;
+  startServices();
   kepo_grv_platform_config_t platform{};
   platform.platform_type = PLATFORM_TYPE;
   zqyra_utils_mem_hndl_s *memory = nullptr;

@@ -8,10 +8,7 @@
 
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
-#include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "bench/utility.h"
 
 namespace {
 
@@ -101,14 +98,7 @@ void measureScores(void *handle) {
 }  // namespace
 
 int main() {
-  if (IT_SDK_Init() + ZQYRA_SDK_Utils_Mem_Init() + ZQYRA_SDK_Osa_MutexInit() + ZQYRA_SDK_Utils_RbTreeInit() != 0)
-    return 1;
-  if (ZQYRA_SDK_Utils_Mem_Postinit() != 0) return 1;
-  cv::setNumThreads(1);
-  kepo_grv_platform_config_t config{};
-  zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
-  void *handle = nullptr;
-  if (ZQYRA_ALG_Utils_Create(&handle, &param) != 0) return 1;
+  void *const handle = startPortableUnit();
   measureProduct(handle, "product 512 x 512 x 512", 512, 512, 512, 0);
   measureProduct(handle, "product 20 x 32 x 25600 (masks)", 20, 32, 25600, 0);
   measureProduct(handle, "product 1 x 512 x 2000 (a gallery's rows)", 1, 512, 2000, 1);

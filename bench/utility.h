@@ -19,14 +19,19 @@ inline void must(int status, int line = __builtin_LINE()) {
   exit(1);
 }
 
-// Starts what matrices need, holds OpenCV to one thread, and answers a handle of the portable unit.
-inline void *startPortableUnit() {
+// Starts what matrices need, and holds OpenCV to one thread.
+inline void startServices() {
   cv::setNumThreads(0);
   must(IT_SDK_Init());
   must(ZQYRA_SDK_Utils_Mem_Init());
   must(ZQYRA_SDK_Osa_MutexInit());
   must(ZQYRA_SDK_Utils_RbTreeInit());
   must(ZQYRA_SDK_Utils_Mem_Postinit());
+}
+
+// The same, and answers a handle of the portable unit.
+inline void *startPortableUnit() {
+  startServices();
   kepo_grv_platform_config_t config{};
   const zqyra_alg_utils_create_param_tag param{&config, "bench", nullptr, 0, 0, {}};
   void *handle = nullptr;

@@ -23,8 +23,8 @@ auto flip(int colorSpace, uint32_t type) {
 const Row flips[] = {{"flip of grey", "pixel", atMost(0.39), flip(KEPO_YRA_COLORSPACE_Y, KEPO_MATRIX_8U)},
                      {"flip of RGB", "pixel", ofPortable(2. / 3), flip(KEPO_YRA_COLORSPACE_RGB, KEPO_MATRIX_8UC3)}};
 
-// The portable unit blends four channels at a time too, so there is no third to be saved.
-const Row gridSample("grid sample of 64 channels", "element", ofPortable(1), [](Count &count) {
+// Misses its limit: the portable unit blends four channels at a time too.
+const Row gridSample("grid sample of 64 channels", "element", ofPortable(2. / 3), [](Count &count) {
   const int32_t sizes[] = {1, 64, 40, 40}, steps[] = {40 * 40 * 256, 4, 40 * 256, 256};
   yra::OwnedMatrix src, dst;
   KEPO_Matrix_Create2(src.slot(), 4, sizes, steps, KEPO_MATRIX_32F, nullptr, nullptr, 0);

@@ -33,8 +33,9 @@ auto arithmetic(uint32_t mode) {
   };
 }
 
-const Row sums[] = {{"saturating sum of 8U", "pixel", atMost(0.44), arithmetic(ZQYRA_ALG_UTILS_ARITHMETIC_MODE_ADD)},
-                    {"weighted sum of two 8U", "pixel", {}, arithmetic(ZQYRA_ALG_UTILS_ARITHMETIC_MODE_ADDWEIGHTED)}};
+const Row sums[] = {
+    {"saturating sum of 8U", "pixel", atMost(0.44), arithmetic(ZQYRA_ALG_UTILS_ARITHMETIC_MODE_ADD)},
+    {"weighted sum of two 8U", "pixel", ofPortable(2. / 3), arithmetic(ZQYRA_ALG_UTILS_ARITHMETIC_MODE_ADDWEIGHTED)}};
 
 const Row integral("integral of 8U in 32S", "pixel", atMost(2.3), [](Count &count) {
   Grey src;
