@@ -46,6 +46,7 @@ struct QueueObject : QueueFigures {
   template <class Insert, class FoundFull>
   int putOne(uint32_t timeout, QueueStat &counted, Where where, Insert insert, FoundFull foundFull,
              Waiters::Sleep sleep = &Condition::sleep) {
+    LateWake wake;
     Lock lock(mutex);
     ++counted.put;
     const auto noRoom = [&] {
@@ -63,7 +64,7 @@ struct QueueObject : QueueFigures {
     insert();
     ++count;
     ++counted.putOk;
-    getters.wakeOne();
+    getters.wakeOne(wake);
     return 0;
   }
 

@@ -36,6 +36,7 @@ yra::PoolJob *yra::PoolQueue::pop() {
 namespace {
 
 using Pool = zqyra_utils_thrpool_s;
+using yra::LateWake;
 using yra::PoolJob;
 using yra::PoolLane;
 using yra::PoolLock;
@@ -127,18 +128,18 @@ PoolJob *reserve(Pool *pool, const uint32_t *cpus, uint32_t n) {
 
 // One worker at a time is on its way; it wakes the next one when it leaves jobs behind. A wake-up for every short job
 // would cost a system call each, and the workers would only queue at the lock.
-void wakeWorker(PoolLane &lane) {
+void wakeWorker(PoolLane &lane, LateWake &wake) {
   if (lane.asleep == 0 || lane.waking) return;
   lane.waking = true;
-  lane.work.notifyOne();
+  wake.arm(lane.work);
 }
 
-void enqueue(Pool *pool, PoolJob *job, uint32_t cpu) {
+void enqueue(Pool *pool, PoolJob *job, uint32_t cpu, LateWake &wake) {
   PoolLane &lane = laneFor(pool, cpu);
   lane.queue.push(job);
   countPut(lane.fullQ);
   ++pool->pending;
-  wakeWorker(lane);
+  wakeWorker(lane, wake);
 }
 
 // The pool is the one in which the record is at home.
@@ -160,7 +161,6 @@ PoolJob *begin(PoolWorker *self, PoolLane *lane, StampClock &clock, uint64_t now
   while (!pool->closing) {
     if (PoolJob *const job = lane->queue.pop()) {
       countGet(lane->fullQ);
-      if (lane->fullQ.count > 0) wakeWorker(*lane);
       self->job = job;
       self->startMs = nowMs;
       ++pool->busy;
@@ -229,7 +229,11 @@ void *work(void *arg) {
   uint64_t nowMs = clock.nowMs();
   std::unique_lock<yra::Mutex> guard(pool->lock);
   while (PoolJob *const job = begin(self, lane, clock, nowMs)) {
-    guard.unlock();
+    {
+      LateWake wake;
+      if (lane->fullQ.count > 0) wakeWorker(*lane, wake);
+      guard.unlock();
+    }
     ZQYRA_SDK_Osa_ThrIncRunCnt(self->thread);
     job->function(job->arg, job->next);
     nowMs = clock.nowMs();
@@ -250,6 +254,7 @@ int addWork(Pool *pool, zqyra_utils_thrpool_fn function, void *arg, PoolJob *job
             const zqyra_utils_thrpool_jobinfo_s *info) {
   const auto isNone = [](uint32_t cpu) { return cpu >= yra::kMaxPoolCpus && cpu != ZQYRA_THRPOOL_ANY_CPU; };
   if (!pool || !function || !info || !cpus || n == 0 || std::any_of(cpus, cpus + n, isNone)) return -1;
+  LateWake wake;
   const PoolLock guard(pool);
   if (pool->closing) return -1;
   if (!job) job = reserve(pool, cpus, n);
@@ -261,7 +266,7 @@ int addWork(Pool *pool, zqyra_utils_thrpool_fn function, void *arg, PoolJob *job
   job->rank = pool->priorityQueues ? static_cast<uint32_t>(info->priority) : 0;
   yra::copyName(job->text, info->name);
   job->name = job->text;
-  enqueue(pool, job, cpus[0]);
+  enqueue(pool, job, cpus[0], wake);
   return 0;
 }
 

@@ -55,7 +55,7 @@ struct PoolLane {
   uint32_t workers = 0;
   uint32_t asleep = 0;  // of these, the ones that wait for work
   bool waking = false;  // one of them has been woken and has not looked at the queue yet
-  Condition work;
+  LateCondition work;
   QueueFigures fullQ;   // of the queue; records of other lanes may take it beyond its length
   QueueFigures emptyQ;  // of the free records
 };

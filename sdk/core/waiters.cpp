@@ -2,6 +2,12 @@
 
 namespace yra {
 
+LateCondition::~LateCondition() {
+  // A pause, not a yield: the waker may have a lower real-time priority.
+  const timespec pause{0, 50000};
+  while (signalsDue_ > 0) nanosleep(&pause, nullptr);
+}
+
 int waitResult(int status, uint32_t timeout, Where where) {
   switch (status) {
     case 0:

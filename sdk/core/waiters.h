@@ -6,6 +6,40 @@
 
 namespace yra {
 
+// A condition that a LateWake can signal. Whoever gets what was put may delete it at once, so its end waits for the
+// signals that are under way.
+class LateCondition : public Condition {
+ public:
+  ~LateCondition();
+
+ private:
+  friend class LateWake;
+  std::atomic<uint32_t> signalsDue_{0};
+};
+
+// Wakes a thread when it goes out of scope; declare it before the lock's guard. A thread that is woken under the lock,
+// and gets the waker's core, finds the lock taken and must sleep a second time.
+class LateWake {
+ public:
+  LateWake() = default;
+  LateWake(const LateWake &) = delete;
+  LateWake &operator=(const LateWake &) = delete;
+  ~LateWake() {
+    if (!condition_) return;
+    condition_->notifyOne();
+    --condition_->signalsDue_;
+  }
+
+  // Under the lock, once at most.
+  void arm(LateCondition &condition) {
+    condition_ = &condition;
+    ++condition.signalsDue_;
+  }
+
+ private:
+  LateCondition *condition_ = nullptr;
+};
+
 // The threads that wait at one object for one thing. All calls are made under the object's lock.
 class Waiters {
  public:
@@ -38,12 +72,15 @@ class Waiters {
   void wakeOne() {
     if (!none()) condition_.notifyOne();
   }
+  void wakeOne(LateWake &wake) {
+    if (!none()) wake.arm(condition_);
+  }
   void wakeAll() {
     if (!none()) condition_.notifyAll();
   }
 
  private:
-  Condition condition_;
+  LateCondition condition_;
   uint32_t waiting_ = 0;
 };
 
