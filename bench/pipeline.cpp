@@ -1,13 +1,17 @@
-// What the pipeline itself costs a frame, from Putdata to the callback, with an algorithm that does nothing. Each frame
-// is put by a call of its own, the channels taking turns, and so many are let in at once. Each row is the best of
-// several rounds; processor time is that of all threads, the feeding one included.
+// What the pipeline itself costs a frame, from Putdata to the callback, with an algorithm that does nothing. The
+// channels take turns at being fed. Each row is the best of several rounds; processor time is that of all threads, the
+// feeding one included.
+//
+// Nearly all of that time is the kernel's, for putting threads to sleep and waking them. So the rows also tell how
+// often that happened, and how many frames shared a job: only rows that agree in the latter are alike.
 #include <semaphore.h>
+#include <sys/resource.h>
 #include <time.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <utility>
 #include <vector>
 
 #include "sdk/core/utils_log.h"
@@ -18,13 +22,26 @@ namespace {
 constexpr uint32_t kFrames = 4000;
 constexpr int kRounds = 5;
 
+struct Load {
+  uint32_t inFlight;
+  uint32_t framesPerCall;
+  uint32_t batchSize;
+};
+
 sem_t room;
+std::atomic<uint32_t> batches;
 std::vector<double> delays(kFrames);  // on the way in: when the frame was put
 
 double microseconds(clockid_t clock) {
   timespec now{};
   clock_gettime(clock, &now);
   return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
+}
+
+double contextSwitches() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return static_cast<double>(usage.ru_nvcsw + usage.ru_nivcsw);
 }
 
 int frameCameOut(void *, zqyra_sdk_metabuf_s *frame) {
@@ -51,7 +68,9 @@ zqyra_sdk_container_s *makeContainer(std::vector<char> &channels, uint32_t batch
   idle.algId = idle.resCount = 1;
   idle.Create = [](void **out, void *) { return *out = &room, 0; };
   idle.Delete = [](void *) { return 0; };
-  idle.Process = [](void *, uint32_t, zqyra_sdk_metabuf_list_s *, const zqyra_sdk_metabuf_clone_s *) { return 0; };
+  idle.Process = [](void *, uint32_t, zqyra_sdk_metabuf_list_s *, const zqyra_sdk_metabuf_clone_s *) {
+    return ++batches, 0;
+  };
   zqyra_sdk_alg_attach_s how{};
   how.cpuId = ZQYRA_SDK_ANY_CPU;
   check(container->Alg_Attach(container, &idle, &how));
@@ -63,42 +82,62 @@ zqyra_sdk_container_s *makeContainer(std::vector<char> &channels, uint32_t batch
   return container;
 }
 
+void feed(zqyra_sdk_container_s *container, std::vector<char> &channels, const Load &load) {
+  std::vector<zqyra_sdk_frame_desc_s> frames(load.framesPerCall);
+  for (uint32_t call = 0, frameId = 0; frameId < kFrames; ++call) {
+    for (uint32_t i = 0; i < load.framesPerCall; ++i) sem_wait(&room);
+    for (zqyra_sdk_frame_desc_s &frame : frames) {
+      frame.numData = 2;
+      frame.frameId = frameId++;
+      delays[frame.frameId] = microseconds(CLOCK_MONOTONIC);
+    }
+    check(container->Putdata(container, &channels[call % channels.size()], load.framesPerCall, frames.data()));
+  }
+  for (uint32_t i = 0; i < load.inFlight; ++i) sem_wait(&room);
+}
+
 struct Figures {
+  double framesPerJob;
+  double switches;  // this and the next per frame
   double processorTime;
   double framesPerSecond;
   double median;
   double percentile99;
 };
 
-Figures runRound(zqyra_sdk_container_s *container, std::vector<char> &channels, uint32_t inFlight) {
-  sem_init(&room, 0, inFlight);
-  zqyra_sdk_frame_desc_s frame{};
-  frame.numData = 2;
+Figures runRound(zqyra_sdk_container_s *container, std::vector<char> &channels, const Load &load) {
+  sem_init(&room, 0, load.inFlight);
+  batches = 0;
+  const double switchesBefore = contextSwitches();
   const double processorStart = microseconds(CLOCK_PROCESS_CPUTIME_ID), start = microseconds(CLOCK_MONOTONIC);
-  for (; frame.frameId < kFrames; ++frame.frameId) {
-    sem_wait(&room);
-    delays[frame.frameId] = microseconds(CLOCK_MONOTONIC);
-    check(container->Putdata(container, &channels[frame.frameId % channels.size()], 1, &frame));
-  }
-  for (uint32_t i = 0; i < inFlight; ++i) sem_wait(&room);
+  feed(container, channels, load);
   const double processorTime = microseconds(CLOCK_PROCESS_CPUTIME_ID) - processorStart;
   const double elapsed = microseconds(CLOCK_MONOTONIC) - start;
+  const double switches = contextSwitches() - switchesBefore;
   std::sort(delays.begin(), delays.end());
-  return {processorTime / kFrames, kFrames * 1e6 / elapsed, delays[kFrames / 2], delays[kFrames * 99 / 100]};
+  return {double{kFrames} / batches, switches / kFrames,  processorTime / kFrames,
+          kFrames * 1e6 / elapsed,   delays[kFrames / 2], delays[kFrames * 99 / 100]};
 }
 
-Figures measure(uint32_t channelCount, uint32_t inFlight, uint32_t batchSize) {
+Figures measure(uint32_t channelCount, const Load &load) {
   std::vector<char> channels(channelCount);
-  zqyra_sdk_container_s *const container = makeContainer(channels, batchSize);
-  Figures best = runRound(container, channels, inFlight);
+  zqyra_sdk_container_s *const container = makeContainer(channels, load.batchSize);
+  Figures best = runRound(container, channels, load);
   for (int round = 1; round < kRounds; ++round) {
-    const Figures figures = runRound(container, channels, inFlight);
+    const Figures figures = runRound(container, channels, load);
     if (figures.processorTime < best.processorTime) best = figures;
   }
   check(ZQYRA_SDK_Container_Destroy(container));
-  printf("%8u %9u %5u %14.1f %9.0f %10.1f %8.1f", channelCount, inFlight, batchSize, best.processorTime,
-         best.framesPerSecond, best.median, best.percentile99);
+  printf("%8u %9u %8u %5u %10.1f %8.1f %14.1f %9.0f %10.1f %8.1f", channelCount, load.inFlight, load.framesPerCall,
+         load.batchSize, best.framesPerJob, best.switches, best.processorTime, best.framesPerSecond, best.median,
+         best.percentile99);
   return best;
+}
+
+void compare(const Load &load) {
+  const double alone = measure(1, load).processorTime;
+  printf("\n");
+  printf("  %.2f times one channel\n", measure(16, load).processorTime / alone);
 }
 
 }  // namespace
@@ -107,12 +146,8 @@ int main() {
   const zqyra_utils_log_write_fn silence = [](uint32_t, uint32_t, const char *, va_list) { return 0; };
   ZQYRA_SDK_Utils_LogRegister(&silence);
   setlinebuf(stdout);
-  printf("channels in flight batch  processor, us  frames/s median, us  p99, us\n");
-  // In the last pair one channel makes large batches of its frames, which sixteen with a frame each cannot.
-  const std::pair<uint32_t, uint32_t> loads[] = {{1, 16}, {16, 1}, {16, 16}};
-  for (const auto &[inFlight, batchSize] : loads) {
-    const double alone = measure(1, inFlight, batchSize).processorTime;
-    printf("\n");
-    printf("  %.2f times one channel\n", measure(16, inFlight, batchSize).processorTime / alone);
-  }
+  printf("channels in flight per call batch frames/job switches  processor, us  frames/s median, us  p99, us\n");
+  for (const Load &load : {Load{1, 1, 1}, Load{16, 1, 1}, Load{16, 4, 4}, Load{16, 16, 16}}) compare(load);
+  printf("Single frames that pile up: one channel makes batches of them, which sixteen with a frame each cannot.\n");
+  compare({16, 1, 16});
 }
