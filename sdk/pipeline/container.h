@@ -55,7 +55,7 @@ struct zqyra_sdk_container_init_s {
   uint32_t version;          // ZQYRA_SDK_CONTAINER_VERSION
   uint32_t poolPolicy;       // 0: the default, and its own priority
   uint32_t poolPriority;
-  uint32_t instBusy;   // other than 0: a frame waits for its own instance only, not for its whole channel
+  uint32_t instBusy;   // other than 0: a frame waits for its own instances only, not for its whole channel
   uint32_t tskPolicy;  // of the links' tasks; 0: the default, and priority 64
   uint32_t tskPriority;
   const zqyra_osa_thr_monitor_s *watchdog;  // for the links' tasks, or null

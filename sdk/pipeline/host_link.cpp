@@ -43,7 +43,7 @@ void reached(HostLink &link, uint32_t line) {
 // they pointed to.
 void deliver(HostLink &link, Frame *frame) {
   void *const chnHandle = frame->chnHandle;
-  const uint32_t cameraId = frame->cameraId;
+  const uint32_t cameraId = frame->cameraId, serial = frame->serial;
   const bool counted = !frame->cloned;
   reached(link, __LINE__);
   if (link.out.outData) guarded([&] { link.out.outData(chnHandle, frame); });
@@ -53,7 +53,7 @@ void deliver(HostLink &link, Frame *frame) {
   FrameList alone = listOf(frame);
   ZQYRA_SDK_Link_PutEmptyMetaBufs(link.prevLinkId, 0, &alone);
   reached(link, __LINE__);
-  if (counted && link.out.frameLeft) link.out.frameLeft(link.out.owner, chnHandle, cameraId);
+  if (counted && link.out.frameLeft) link.out.frameLeft(link.out.owner, chnHandle, cameraId, serial);
 }
 
 // One list at a time, so that other commands are served in between.

@@ -12,7 +12,8 @@ typedef struct zqyra_sdk_hostlink_s zqyra_sdk_hostlink_s;
 // The payload of ZQYRA_SDK_LINK_CMD_SET_OUT_CALLBACK. Both functions are called on the link's task.
 struct zqyra_sdk_hostlink_out_s {
   zqyra_sdk_container_priv_s *owner;
-  int (*frameLeft)(zqyra_sdk_container_priv_s *owner, void *chnHandle, uint32_t cameraId);  // not for clones
+  // Not for clones.
+  int (*frameLeft)(zqyra_sdk_container_priv_s *owner, void *chnHandle, uint32_t cameraId, uint32_t serial);
   zqyra_sdk_out_data_fn outData;
 };
 

@@ -61,6 +61,7 @@ struct zqyra_sdk_metabuf_s {
   uint32_t validImgNum;
   uint32_t cloned;  // 1: made by an algorithm, and not counted by the container
   uint32_t emptyQueIdx;
+  uint32_t serial;     // how many frames of its channel went into the container before it
   uint64_t algMaskLo;  // bit n set: algorithm n skips this frame
   uint32_t numData;
   uint32_t timed;  // 1: the timing blocks are in use; else they are all 0, and are neither copied nor cleared

@@ -54,6 +54,9 @@ int createInstance(Link &link, Channel &channel, Instance &position, const Insta
 
 int deleteInstance(Link &link, Channel &channel, Instance &instance) {
   waitForJobs(link, channel);
+  if (link.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT) && instance.handle && instance.alg->Flush) {
+    ZQYRA_BaseLink_FlushDataOut(link, instance);
+  }
   void *handle;
   {
     const std::lock_guard<Mutex> guard(link.tableLock);

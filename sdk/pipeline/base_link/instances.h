@@ -16,8 +16,8 @@ struct InstanceRequest {
 
 // Makes an instance in a position that has none. A failure, with the algorithm's status, leaves the position as it was.
 int createInstance(Link &link, Channel &channel, Instance &position, const InstanceRequest &request);
-// Waits for the channel's jobs and deletes the instance, whatever its algorithm answers. The position keeps its
-// algorithm and its cameras, for the instance that takes this one's place.
+// Waits for the channel's jobs, hands on the frames that the instance still holds, and deletes it whatever its
+// algorithm answers. The position keeps its algorithm and its cameras, for the instance that takes this one's place.
 int deleteInstance(Link &link, Channel &channel, Instance &instance);
 // Frees a position that has no instance.
 void clearPosition(Link &link, Instance &position);

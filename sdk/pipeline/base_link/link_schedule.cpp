@@ -98,13 +98,16 @@ class Batcher {
     return std::nullopt;
   }
 
-  // Whether the frame must wait for its instance. One that was found busy counts as busy for the rest of the list, or a
-  // later frame would overtake when it became free meanwhile.
+  // Whether the frame must wait for one of its instances: two batches that queue for the same would reach it in either
+  // order. One that was found busy counts as busy for the rest of the list, or a later frame would overtake when it
+  // became free meanwhile.
   bool ZQYRA_BaseLink_CheckInstBusy(const Frame &frame) {
     const bool noOrder = link_.runs(ZQYRA_SDK_RUNMODE_NO_ORDER);
-    const Instance *const instance =
-        channel_.first([&](const Instance &candidate) { return candidate.handle && candidate.serves(frame.cameraId); });
-    if (!instance || (noOrder && frame.cloned) || (instance->busy == 0 && !foundBusy_[instance->index])) return false;
+    if (noOrder && frame.cloned) return false;
+    const Instance *const instance = channel_.first([&](const Instance &candidate) {
+      return (candidate.busy > 0 || foundBusy_[candidate.index]) && candidate.serves(frame.cameraId);
+    });
+    if (!instance) return false;
     foundBusy_[instance->index] = true;
     defer(link_, channel_, noOrder ? kPendOnOrig : kPrevProcDone, 1);
     return true;
@@ -167,7 +170,6 @@ bool schedule(Link &link, Channel &channel) {
     defer(link, channel, kUnderBatch, pending);
     return true;
   }
-  channel.waitTurns = 0;
   channel.scheduling = true;
   const bool busy = !link.instBusy && channel.inflight() > 0;
   if (busy && !link.runs(ZQYRA_SDK_RUNMODE_NO_ORDER)) {
@@ -178,7 +180,9 @@ bool schedule(Link &link, Channel &channel) {
   FrameList batch{};
   const bool again = Batcher(link, channel, busy).fill(batch);
   if (channel.pendingNum == 0) channel.scheduling = false;
-  if (batch.numBufs > 0) dispatch(link, channel, batch);
+  if (batch.numBufs == 0) return false;
+  channel.waitTurns = 0;  // Not before: frames that wait for a job would have the link turn without rest.
+  dispatch(link, channel, batch);
   return again;
 }
 

@@ -12,7 +12,7 @@ namespace {
 
 using ChannelInfo = zqyra_sdk_chl_info_s;
 using Request = zqyra_sdk_chl_alg_info_s;
-using CountLock = std::lock_guard<NamedMutex>;
+using Lock = std::lock_guard<NamedMutex>;
 
 constexpr uint32_t kPollMs = 10;
 constexpr uint32_t kRoundsPerReport = 100;
@@ -48,8 +48,8 @@ ChannelNode *findChannel(Container &container, void *chnHandle, Where where) {
   return channel;
 }
 
-void setOpen(Container &container, FrameCount &frames, bool open) {
-  const CountLock guard(container.chnLock);
+void setOpen(ChannelNode &channel, FrameCount &frames, bool open) {
+  const Lock guard(channel.cameraLock);
   frames.open = open;
 }
 
@@ -76,16 +76,25 @@ void pause(const LinkNode &node, void *chnHandle, bool leaving) {
   if (node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) flushChannel(node, chnHandle, ZQYRA_SDK_FLUSH_DATA, leaving);
 }
 
-// Waits until as many frames have come out as have gone in by now. `kind` is "chn" or "cam". Each round begins with
-// prod(link), for links that could else keep some of these frames for ever.
+// Returns how many frames have gone in so far.
+uint32_t beginWait(ChannelNode &channel, FrameCount &frames) {
+  const Lock guard(channel.cameraLock);
+  channel.waitBeganAt = channel.frames.in;
+  frames.awaited = frames.in - frames.out;
+  return frames.in;
+}
+
+// Waits until those frames of the channel, or of one of its cameras, have come out that have gone in by now. Each round
+// begins with prod(link), for links that could else keep some of them for ever.
 template <class Prod>
-void waitForFrames(Container &container, const FrameCount &frames, const char *kind, Prod prod) {
+void waitForFrames(Container &container, ChannelNode &channel, FrameCount &frames, Prod prod) {
   const auto read = [&] {
-    const CountLock guard(container.chnLock);
+    const Lock guard(channel.cameraLock);
     return frames;
   };
-  const uint32_t due = read().in;
-  for (uint32_t round = 1; static_cast<int32_t>(read().out - due) < 0; ++round) {
+  const char *const kind = &frames == &channel.frames ? "chn" : "cam";
+  const uint32_t due = beginWait(channel, frames);
+  for (uint32_t round = 1; read().awaited > 0; ++round) {
     for (const LinkNode &node : container.links()) prod(node);
     ZQYRA_SDK_Osa_Msleep(kPollMs);
     if (round % kRoundsPerReport != 0) continue;
@@ -96,8 +105,8 @@ void waitForFrames(Container &container, const FrameCount &frames, const char *k
   }
 }
 
-void waitForPausedChannel(Container &container, const ChannelNode &channel) {
-  waitForFrames(container, channel.frames, "chn", [](const LinkNode &) {});
+void waitForPausedChannel(Container &container, ChannelNode &channel) {
+  waitForFrames(container, channel, channel.frames, [](const LinkNode &) {});
 }
 
 // ---- Cameras
@@ -105,7 +114,7 @@ void waitForPausedChannel(Container &container, const ChannelNode &channel) {
 void addCamera(Container &container, ChannelNode &channel, uint32_t camera) {
   if (channel.cameras.find(camera)) return;
   Block<CameraNode> node = container.memory.make<CameraNode>();
-  const CountLock guard(container.chnLock);
+  const Lock guard(channel.cameraLock);
   channel.cameras.insert(camera, std::move(node));
 }
 
@@ -127,19 +136,19 @@ int addFirstCameras(Container &container, ChannelNode &channel, const ChannelInf
 int ZQYRA_Container_EraseCameraNode(Container &container, ChannelNode &channel, uint32_t cameraId, bool leaving) {
   CameraNode *const camera = channel.cameras.find(cameraId);
   if (!camera) return -1;
-  setOpen(container, camera->frames, false);
+  setOpen(channel, camera->frames, false);
   for (const LinkNode &node : container.links()) {
     if (!node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) continue;
     if (sendFlush(node, channel.chnHandle, ZQYRA_SDK_FLUSH_DATA, cameraId, leaving) == 0) continue;
-    setOpen(container, camera->frames, true);
+    setOpen(channel, camera->frames, true);
     return REFUSE("Flush failed for alg %u cameraId %u chn %p.\n", node.firstAlgId, cameraId, channel.chnHandle);
   }
   // An instance that serves all cameras goes on taking this one's frames.
-  waitForFrames(container, camera->frames, "cam", [&](const LinkNode &node) {
+  waitForFrames(container, channel, camera->frames, [&](const LinkNode &node) {
     if (!node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT) || node.runs(ZQYRA_SDK_RUNMODE_MULTI_CAM)) return;
     flushChannel(node, channel.chnHandle, ZQYRA_SDK_FLUSH_DATA);
   });
-  const CountLock guard(container.chnLock);
+  const Lock guard(channel.cameraLock);
   channel.cameras.take(cameraId);
   return 0;
 }
@@ -191,9 +200,11 @@ int createInLinks(Container &container, ChannelInfo &chl) {
   return 0;
 }
 
+// Whoever has found the channel holds its lock, so it is freed only after that has been had once more.
 void removeChannel(Container &container, void *chnHandle) {
-  const CountLock guard(container.chnLock);
-  container.channels.take(chnHandle);
+  const Lock mapGuard(container.chnLock);
+  const Block<ChannelNode> channel = container.channels.take(chnHandle);
+  const Lock guard(channel->cameraLock);
 }
 
 // ---- Configuration
@@ -216,9 +227,9 @@ uint32_t ZQYRA_Container_ConfigGetAlgId(const zqyra_sdk_container_cfg_s &cfg) {
 // Frames of any of the channel's cameras may carry results of an instance that is about to be deleted.
 void ZQYRA_Container_WaitDataRelease(Container &container, const zqyra_sdk_cfg_add_algchl_s &cfg) {
   if (cfg.op != kDeleteInstance && !cfg.handle) return;
-  const ChannelNode *const channel = findChannel(container, cfg.chnHandle, YRA_HERE);
+  ChannelNode *const channel = findChannel(container, cfg.chnHandle, YRA_HERE);
   if (!channel) return;
-  waitForFrames(container, channel->frames, "chn", [&](const LinkNode &node) {
+  waitForFrames(container, *channel, channel->frames, [&](const LinkNode &node) {
     if (node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) flushChannel(node, cfg.chnHandle, ZQYRA_SDK_FLUSH_DATA);
   });
 }
@@ -252,21 +263,21 @@ int ZQYRA_Container_Addchannel(Container &container, ChannelInfo *chl) {
   ChannelNode &channel = *node;
   if (addFirstCameras(container, channel, *chl) != 0) return -1;
   {
-    const CountLock guard(container.chnLock);
+    const Lock guard(container.chnLock);
     container.channels.insert(chl->chnHandle, std::move(node));
   }
   if (createInLinks(container, *chl) != 0) {
     removeChannel(container, chl->chnHandle);
     return -1;
   }
-  setOpen(container, channel.frames, true);
+  setOpen(channel, channel.frames, true);
   return 0;
 }
 
 int ZQYRA_Container_Delchannel(Container &container, ChannelInfo *chl) {
   ChannelNode *const channel = chl && chl->chnHandle ? findChannel(container, chl->chnHandle, YRA_HERE) : nullptr;
   if (!channel) return -1;
-  setOpen(container, channel->frames, false);
+  setOpen(*channel, channel->frames, false);
   for (const LinkNode &node : container.links()) pause(node, chl->chnHandle, true);
   waitForPausedChannel(container, *channel);
   for (const LinkNode &node : container.links()) askForStatistics(node);

@@ -12,12 +12,21 @@ namespace {
 
 using Descriptor = zqyra_sdk_frame_desc_s;
 
-// Counts the frames in, all or none.
-int ZQYRA_Container_Checkdata(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames) {
-  std::unique_lock<NamedMutex> guard(container.chnLock);
+// Takes the channel's lock, without which it is not freed. Null, and no lock, when there is no such channel.
+ChannelNode *lockChannel(Container &container, void *chnHandle, std::unique_lock<NamedMutex> &guard) {
+  const std::lock_guard<NamedMutex> mapGuard(container.chnLock);
   ChannelNode *const channel = container.channels.find(chnHandle);
+  if (channel) guard = std::unique_lock<NamedMutex>(channel->cameraLock);
+  return channel;
+}
+
+// Counts the frames in, all or none, and tells the serial of the first.
+int ZQYRA_Container_Checkdata(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames,
+                              uint32_t &serial) {
+  std::unique_lock<NamedMutex> guard;
+  ChannelNode *const channel = lockChannel(container, chnHandle, guard);
   if (!channel || !channel->frames.open) {
-    guard.unlock();
+    guard = {};
     return REFUSE("Wrong chn Handle %p, No node found.\n", chnHandle);
   }
   if (channel->cameras.size() > 0) {
@@ -31,12 +40,14 @@ int ZQYRA_Container_Checkdata(Container &container, void *chnHandle, uint32_t co
     }
     for (uint32_t i = 0; i < count; ++i) ++channel->cameras.find(frames[i].cameraId)->frames.in;
   }
+  serial = channel->frames.in;
   channel->frames.in += count;
   return 0;
 }
 
-void fill(Frame &frame, void *chnHandle, const Descriptor &from) {
+void fill(Frame &frame, void *chnHandle, uint32_t serial, const Descriptor &from) {
   frame.chnHandle = chnHandle;
+  frame.serial = serial;
   frame.frameId = from.frameId;
   frame.cameraId = from.cameraId;
   frame.batchId = from.batchId;
@@ -59,7 +70,7 @@ void markArrival(Frame &frame, uint32_t receivedMs) {
 }
 
 // Returns how many went in: fewer only in a thread of the library's own that shall end.
-uint32_t feed(Container &container, void *chnHandle, uint32_t count, const Descriptor *frames) {
+uint32_t feed(Container &container, void *chnHandle, uint32_t serial, uint32_t count, const Descriptor *frames) {
   const uint32_t firstLink = container.linkNodes[0].id;
   const bool timed = container.debugTime;
   const uint32_t receivedMs = timed ? ZQYRA_SDK_Osa_GetCurMsTime() : 0;
@@ -69,8 +80,9 @@ uint32_t feed(Container &container, void *chnHandle, uint32_t count, const Descr
     FrameList list{{}, count - done};
     if (ZQYRA_SDK_Link_InQueGetEmptyMetaBufs(firstLink, 0, &list) != 0 || list.numBufs == 0) break;
     for (Frame *frame : list) {
-      fill(*frame, chnHandle, frames[done++]);
+      fill(*frame, chnHandle, serial + done, frames[done]);
       if (timed) markArrival(*frame, receivedMs);
+      ++done;
     }
     ZQYRA_SDK_Link_InQuePutFullMetaBufs(firstLink, 0, &list);
     ZQYRA_SDK_Link_SendCmd(firstLink, ZQYRA_SDK_LINK_CMD_NEW_DATA);
@@ -87,24 +99,29 @@ int ZQYRA_Container_Putdata(Container &container, void *chnHandle, uint32_t coun
     return ZQYRA_SDK_Link_InQueGetEmptyCount(container.linkNodes[0].id, 0, &room) == 0 && count > room ? -1 : 0;
   }
   for (uint32_t i = 0; i < count; ++i) REQUIRE(frames[i].numData <= ZQYRA_SDK_METABUF_MAX_DATA);
-  if (ZQYRA_Container_Checkdata(container, chnHandle, count, frames) != 0) return -1;
-  const uint32_t done = feed(container, chnHandle, count, frames);
-  for (uint32_t i = done; i < count; ++i) ZQYRA_SDK_Container_OutCallback(&container, chnHandle, frames[i].cameraId);
+  uint32_t serial = 0;
+  if (ZQYRA_Container_Checkdata(container, chnHandle, count, frames, serial) != 0) return -1;
+  const uint32_t done = feed(container, chnHandle, serial, count, frames);
+  for (uint32_t i = done; i < count; ++i) {
+    ZQYRA_SDK_Container_OutCallback(&container, chnHandle, frames[i].cameraId, serial + i);
+  }
   return done == count ? 0 : FATAL_REPORT(-1);
 }
 
-int ZQYRA_SDK_Container_OutCallback(Container *container, void *chnHandle, uint32_t cameraId) {
+int ZQYRA_SDK_Container_OutCallback(Container *container, void *chnHandle, uint32_t cameraId, uint32_t serial) {
   REQUIRE(container && chnHandle);
-  std::unique_lock<NamedMutex> guard(container->chnLock);
-  ChannelNode *const channel = container->channels.find(chnHandle);
-  if (!channel) {
-    guard.unlock();
-    return REFUSE("Wrong chn Handle %p, No node found.\n", chnHandle);
-  }
+  std::unique_lock<NamedMutex> guard;
+  ChannelNode *const channel = lockChannel(*container, chnHandle, guard);
+  if (!channel) return REFUSE("Wrong chn Handle %p, No node found.\n", chnHandle);
+  const bool beforeWait = static_cast<int32_t>(serial - channel->waitBeganAt) < 0;
+  const auto countOut = [=](FrameCount &frames) {
+    ++frames.out;
+    if (beforeWait && frames.awaited > 0) --frames.awaited;
+  };
   // A frame that came while the channel had no cameras was not counted for its own.
   CameraNode *const camera = channel->cameras.find(cameraId);
-  if (camera && camera->frames.out != camera->frames.in) ++camera->frames.out;
-  ++channel->frames.out;
+  if (camera && camera->frames.out != camera->frames.in) countOut(camera->frames);
+  countOut(channel->frames);
   return 0;
 }
 

@@ -64,20 +64,26 @@ struct LinkRange {
 struct FrameCount {
   uint32_t in = 0;
   uint32_t out = 0;
-  bool open = false;  // takes frames
+  uint32_t awaited = 0;  // of those that were inside when the last wait began, the ones that still are
+  bool open = false;     // takes frames
 };
 
 struct CameraNode {
-  FrameCount frames{0, 0, true};
+  FrameCount frames{0, 0, 0, true};
   Block<uint8_t[]> info;  // the last that CheckCameraInfo was given
   uint32_t infoSize = 0;
 };
 
 struct ChannelNode {
-  ChannelNode(void *handle, uint32_t statEnable) : chnHandle(handle), cameras("Container_cameraKvMap", statEnable) {}
+  ChannelNode(void *handle, uint32_t statEnable)
+      : chnHandle(handle),
+        cameraLock(nameOf("Mutex_camera_%p", handle), statEnable),
+        cameras("Container_cameraKvMap", statEnable) {}
 
   void *const chnHandle;
+  NamedMutex cameraLock;  // guards the counts, and changes to the map
   FrameCount frames;
+  uint32_t waitBeganAt = 0;           // a serial: later frames may overtake those awaited, and do not count for them
   Map<uint32_t, CameraNode> cameras;  // of a multi-camera container
 };
 
@@ -101,8 +107,8 @@ struct zqyra_sdk_container_priv_s : yra::ModuleObject {
   std::atomic<uint32_t> algCount{0};
   std::atomic<bool> multiCamera{false};
 
-  // Every operation but Putdata holds the first, also while it waits for frames. The maps of channels and cameras
-  // change under the first and the second, their counts under the second. The third keeps a call's frames together.
+  // Every operation but Putdata holds the first, also while it waits for frames. The map of channels changes
+  // under the first and the second; a channel's own lock comes after both. The third keeps a call's frames together.
   yra::Mutex controlLock;
   yra::pipeline::NamedMutex chnLock;
   yra::pipeline::NamedMutex putLock;
@@ -123,7 +129,7 @@ LinkNode *ZQYRA_Container_FindLink(Container &container, uint32_t algId);
 
 int ZQYRA_Container_Putdata(Container &container, void *chnHandle, uint32_t count,
                             const zqyra_sdk_frame_desc_s *frames);
-int ZQYRA_SDK_Container_OutCallback(Container *container, void *chnHandle, uint32_t cameraId);
+int ZQYRA_SDK_Container_OutCallback(Container *container, void *chnHandle, uint32_t cameraId, uint32_t serial);
 
 // ---- container_channels.cpp; all under the controlLock
 

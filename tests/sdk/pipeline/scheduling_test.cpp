@@ -29,6 +29,26 @@ TEST_F(Scheduling, TooFewFramesWaitThreeTurns) {
   EXPECT_TRUE(log.has("skipMetaBufInChlList 6 which is(BatchSize[8,0],NO_ORDER:0):")) << log.all();
 }
 
+// Were they to start anew, two busy channels could keep each other's turns going for as long as their jobs run.
+TEST_F(Scheduling, TooFewFramesBehindAJobWaitTheirTurnsOnce) {
+  init.minSize = 8;
+  ASSERT_EQ(attach(1), 0);
+  ASSERT_EQ(addChannel({{1}}), 0);
+  Gate running;
+  scripts[1].onProcess = [&](auto &&...) { return running.pass(), 0; };
+  ASSERT_EQ(put(frames({0})), 0);
+  ASSERT_TRUE(running.reached());
+  const auto turns = [] { return ZQYRA_SDK_Osa_TskGetRunCnt(ZQYRA_SDK_Link_GetTskHndl(1)); };
+  const uint32_t before = turns();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(put(frames({0})), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_LE(turns() - before, 5u + 3u);
+  running.open = true;
+  outputs(6);
+}
+
 TEST_F(Scheduling, OnlyMasksOfTheLinksOwnAlgorithmsSplitABatch) {
   ASSERT_EQ(attach(1, kParallel), 0);
   ASSERT_EQ(attach(70, kParallel), 0);
@@ -123,6 +143,44 @@ TEST_F(Scheduling, ABusyInstanceHoldsUpItsOwnCameraOnly) {
   EXPECT_EQ(outputIds(4), (Ids{1, 3, 0, 2}));
 }
 
+// Two batches that wait for one instance would reach it in either order.
+TEST_F(Scheduling, AFrameWaitsForEveryInstanceOfItsCamera) {
+  init.instBusy = 1;
+  for (uint32_t algId : {1, 2}) ASSERT_EQ(attach(algId, kParallel, 0, algId - 1), 0);
+  ASSERT_EQ(addChannel({{1}, {2}}), 0);
+  Gate second;
+  scripts[2].onProcess = [&](auto &&...) { return second.pass(), 0; };
+  ASSERT_EQ(put(frames({0})), 0);
+  ASSERT_TRUE(second.reached());
+  ASSERT_EQ(put(frames({0})), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(scripts[1].entriesOut, 1);
+  second.open = true;
+  EXPECT_EQ(outputIds(2), (Ids{0, 1}));
+  destroy();
+}
+
+TEST_F(Scheduling, AFlushIsNotEndedByALaterFrameOfAnotherCamera) {
+  init.instBusy = 1;
+  ASSERT_EQ(attach(1, kSingle, kMultiCam), 0);
+  ASSERT_EQ(addChannel({{1, 7}, {1, 8}}), 0);
+  Gate slow;
+  scripts[1].onProcess = [&](Instance &instance, auto &&...) { return &instance == handles[0] ? (slow.pass(), 0) : 0; };
+  ASSERT_EQ(put(frames({7})), 0);
+  ASSERT_TRUE(slow.reached());
+  std::atomic<bool> flushed{false};
+  std::thread flusher([&] { flushChannel(), flushed = true; });
+  for (size_t count = 1; count <= 5; ++count) {
+    EXPECT_EQ(put(frames({8})), 0);
+    outputs(count);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_FALSE(flushed);
+  slow.open = true;
+  flusher.join();
+  EXPECT_EQ(outputs(0).size(), 6u);
+}
+
 TEST_F(Scheduling, InstancesThatShareAFrameWriteDifferentEntries) {
   for (uint32_t algId : {1, 2}) ASSERT_EQ(attach(algId, kParallel), 0);
   ASSERT_EQ(attach(3, kParallel), 0);
@@ -186,6 +244,21 @@ TEST_F(Scheduling, ADiffInoutAlgorithmKeepsFramesUntilTheFlush) {
   ASSERT_EQ(out.size(), 41u);
   EXPECT_EQ(out[39].types, (Ids{1, 101}));
   EXPECT_EQ(out[40].frameId, 40u);
+}
+
+// The command goes straight to the link, as when a frame has come in after the container's wait.
+TEST_F(Scheduling, AnInstanceGivesBackItsFramesBeforeItIsDeleted) {
+  ASSERT_EQ(attach(1, kSingle, kDiffInout), 0);
+  ASSERT_EQ(addChannel({{1}}), 0);
+  scripts[1].onProcess = [](Instance &instance, FrameList &list, Services) {
+    return instance.held.push_back(list.bufs[--list.numBufs]), 0;
+  };
+  ASSERT_EQ(put(frames({0})), 0);
+  ASSERT_TRUE(eventually([&] { return scripts[1].entriesOut == 1; }));
+  zqyra_sdk_container_cfg_s cfg{sizeof cfg, ZQYRA_SDK_CONTAINER_CMD_ADD_ALGCHL, {}};
+  cfg.addAlgChl = {&channel, nullptr, handles[0], nullptr, nullptr, 1, 1, nullptr, 0};
+  ASSERT_EQ(ZQYRA_SDK_Link_Control(1, ZQYRA_SDK_LINK_CMD_CONFIG, &cfg, sizeof cfg, 1), 0);
+  EXPECT_EQ(outputIds(1), Ids{0});
 }
 
 TEST_F(Scheduling, ClonesBorrowOrTakeTheFrameAndAreNotCounted) {
