@@ -21,9 +21,6 @@ constexpr uint32_t kDefaultFramesPerCycle = 100;
 
 // Each is made when it is first needed.
 struct ChannelTimes {
-  explicit ChannelTimes(void *handle) : chnHandle(handle) {}
-
-  void *chnHandle;
   TimeStatistics frame;
   TimeStatistics measured[kTypes];
   TimeStatistics reported[kTypes];
@@ -33,13 +30,18 @@ struct ChannelTimes {
 
 struct zqyra_sdk_metabuf_trace_s : yra::ModuleObject {
   explicit zqyra_sdk_metabuf_trace_s(const zqyra_sdk_metabuf_trace_prm_s &from)
-      : prm(from), lock(nameOf("Mutex-%.127s-%p", from.name, this)) {
+      : prm(from),
+        lock(nameOf("Mutex-%.127s-%p", from.name, this)),
+        mapLock(nameOf("MutexRb-%.127s-%p", from.name, this)) {
+    need(createTree(byHandle, nameOf("chnhdnl-timehndl-%p", this).c_str(), 1) == 0);
     yra::copyName(name, from.name);
     if (static_cast<int32_t>(prm.framesPerCycle) < 1) prm.framesPerCycle = kDefaultFramesPerCycle;
   }
 
   zqyra_sdk_metabuf_trace_prm_s prm;
-  NamedMutex lock;
+  NamedMutex lock;                                   // guards the statistics
+  NamedMutex mapLock;                                // comes second, and guards the tree
+  OwnedTree byHandle;                                // of the channels below
   std::vector<yra::HeapPtr<ChannelTimes>> channels;  // in the order in which they came
 };
 
@@ -50,11 +52,16 @@ using Tracer = zqyra_sdk_metabuf_trace_s;
 yra::Module<Tracer> module("Module_MetaBufDebug", "ZQYRA_SDK_Utils_MetabufDebugPrintObjName");
 
 ChannelTimes *channelOf(Tracer &tracer, void *chnHandle) {
-  for (const auto &channel : tracer.channels) {
-    if (channel->chnHandle == chnHandle) return channel.get();
+  const std::lock_guard<NamedMutex> guard(tracer.mapLock);
+  const auto key = reinterpret_cast<intptr_t>(chnHandle);
+  if (const auto *const node = ZQYRA_SDK_Utils_RbTreeFind(tracer.byHandle.get(), key)) {
+    return static_cast<ChannelTimes *>(node->value);
   }
   if (tracer.channels.size() == kMaxChannels) return nullptr;
-  return tracer.channels.emplace_back(makeOnHeap<ChannelTimes>(chnHandle)).get();
+  tracer.channels.reserve(kMaxChannels);  // So what is in the tree cannot fail to be listed.
+  yra::HeapPtr<ChannelTimes> channel = makeOnHeap<ChannelTimes>();
+  need(ZQYRA_SDK_Utils_RbTreeInsert(tracer.byHandle.get(), key, channel.get()) == 0);
+  return tracer.channels.emplace_back(std::move(channel)).get();
 }
 
 TimeStatistics makeStatistics(const Tracer &tracer, const std::string &name) {

@@ -5,10 +5,27 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 
 #include "sdk/core/module.h"
 
 namespace yra::pipeline {
+
+namespace {
+
+void *ZQYRA_SDK_Utils_Mem_CallocCpu_WithName(zqyra_utils_mem_hndl_s *memory, uint64_t size, uint32_t alignment,
+                                             const char *name) {
+  zqyra_utils_mem_blk_s block{};
+  block.size64 = size;
+  block.align = std::max<uint32_t>(alignment, sizeof(void *));
+  copyName(block.name, name);
+  const int status = ZQYRA_SDK_Utils_Mem_Alloc(memory, &block);
+  if (status == 0) return memset(block.virt, 0, size);
+  LOG_ERR("ZQYRA_SDK_Utils_Mem_Alloc is fail, status:%d\n", status);
+  return nullptr;
+}
+
+}  // namespace
 
 void need(bool made, const char *function, int line) {
   if (!made) throw FATAL_REPORT_AT((Where{function, line}), std::bad_alloc());
@@ -54,11 +71,10 @@ int createTree(OwnedTree &tree, const char *name, uint32_t mode) {
   return status;
 }
 
-void *Memory::allocate(uint64_t count, uint64_t size, uint64_t alignment) const {
+void *Memory::allocate(uint64_t count, uint64_t size, uint32_t alignment, const char *tag) const {
   constexpr uint64_t kMaxBytes = 256 << 20;
   if (count > kMaxBytes / size) return nullptr;
-  return ZQYRA_SDK_Utils_Mem_CallocAllignCpu(handle_.get(), count * size,
-                                             std::max<uint64_t>(alignment, sizeof(void *)));
+  return ZQYRA_SDK_Utils_Mem_CallocCpu_WithName(handle_.get(), count * size, alignment, tag);
 }
 
 }  // namespace yra::pipeline

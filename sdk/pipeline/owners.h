@@ -117,25 +117,29 @@ class Memory {
   explicit Memory(const char *name) { need(create(name) == 0); }
   int create(const char *name) { return (handle_ = makeCpuMemory(name)) ? 0 : -1; }
 
-  // These two throw.
+  // These three throw. A tag, cut to 15 characters, is the block's name.
   template <class T, class... Args>
   Block<T> make(Args &&...args) const {
-    Block<void> place(allocate(1, sizeof(T), alignof(T)), {handle_.get()});
+    return makeTagged<T>("", std::forward<Args>(args)...);
+  }
+  template <class T, class... Args>
+  Block<T> makeTagged(const char *tag, Args &&...args) const {
+    Block<void> place(allocate(1, sizeof(T), alignof(T), tag), {handle_.get()});
     need(place != nullptr);
     new (place.get()) T(std::forward<Args>(args)...);
     return adopt(static_cast<T *>(place.release()));
   }
   template <class T>
-  Block<T[]> array(uint32_t count) const {
-    Block<T[]> block = alloc<T>(count);
+  Block<T[]> array(uint32_t count, const char *tag = "") const {
+    Block<T[]> block = alloc<T>(count, tag);
     need(block && count > 0);
     return block;
   }
 
   // Null when there is no memory. The array may be empty.
   template <class T>
-  Block<T[]> alloc(uint64_t count) const {
-    T *const first = static_cast<T *>(allocate(std::max<uint64_t>(count, 1), sizeof(T), alignof(T)));
+  Block<T[]> alloc(uint64_t count, const char *tag = "") const {
+    T *const first = static_cast<T *>(allocate(std::max<uint64_t>(count, 1), sizeof(T), alignof(T), tag));
     if (first) std::uninitialized_default_construct_n(first, count);
     return Block<T[]>(first, {handle_.get(), count});
   }
@@ -155,7 +159,7 @@ class Memory {
   }
 
  private:
-  void *allocate(uint64_t count, uint64_t size, uint64_t alignment) const;
+  void *allocate(uint64_t count, uint64_t size, uint32_t alignment, const char *tag) const;
 
   CpuMemory handle_;
 };

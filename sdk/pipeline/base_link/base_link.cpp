@@ -59,40 +59,45 @@ int serveFirst(Link &link, uint32_t cmd) {
   return status;
 }
 
-template <class Payload>
-int withPayload(int (*handler)(Link &, Payload &), Link &link, void *payload) {
+template <auto Handler, class Payload = zqyra_sdk_chl_info_s>
+int withPayload(Link &link, void *payload) {
   REQUIRE(payload);
-  return guarded([&] { return handler(link, *static_cast<Payload *>(payload)); });
+  return Handler(link, *static_cast<Payload *>(payload));
+}
+
+constexpr std::pair<uint32_t, MsgProc> kHandlers[] = {
+    {ZQYRA_SDK_LINK_CMD_CHL_CREATE, withPayload<ZQYRA_BaseLink_MsgChlCreate>},
+    {ZQYRA_SDK_LINK_CMD_CHL_DELETE, withPayload<ZQYRA_BaseLink_MsgChlDelete>},
+    {ZQYRA_SDK_LINK_CMD_CHL_UPDATE, withPayload<ZQYRA_BaseLink_MsgChlUpdate>},
+    {ZQYRA_SDK_LINK_CMD_CHL_FLUSH, withPayload<ZQYRA_BaseLink_MsgChlFlush>},
+    {ZQYRA_SDK_LINK_CMD_CHL_CONFIG, withPayload<ZQYRA_BaseLink_MsgChlConfig>},
+    {ZQYRA_SDK_LINK_CMD_CONFIG, withPayload<ZQYRA_BaseLink_MsgConfig, zqyra_sdk_container_cfg_s>},
+    {ZQYRA_SDK_LINK_CMD_CHECK_CAMERA, withPayload<ZQYRA_BaseLink_MsgCheckCamera>},
+    {ZQYRA_SDK_LINK_CMD_NEW_DATA, [](Link &link, void *) { return ZQYRA_BaseLink_MsgNewData(link), 0; }},
+};
+
+void ZQYRA_BaseLink_RegMsgProc(Link &link, uint32_t cmd, MsgProc handler) {
+  link.msgKvMap.insert(cmd, link.memHdl.make<MsgProc>(handler));
+}
+
+// Null for a command without one.
+MsgProc ZQYRA_BaseLink_GetMsgProc(const Link &link, uint32_t cmd) {
+  const MsgProc *const handler = link.msgKvMap.find(cmd);
+  return handler ? *handler : nullptr;
 }
 
 int serve(Link &link, uint32_t cmd, void *payload) {
-  switch (cmd) {
-    case ZQYRA_SDK_LINK_CMD_DELETE:
-      return ZQYRA_BaseLink_DrvDelete(link);
-    case ZQYRA_SDK_LINK_CMD_CHL_CREATE:
-      return withPayload(ZQYRA_BaseLink_MsgChlCreate, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CHL_DELETE:
-      return withPayload(ZQYRA_BaseLink_MsgChlDelete, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CHL_UPDATE:
-      return withPayload(ZQYRA_BaseLink_MsgChlUpdate, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CHL_FLUSH:
-      return withPayload(ZQYRA_BaseLink_MsgChlFlush, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CHL_CONFIG:
-      return withPayload(ZQYRA_BaseLink_MsgChlConfig, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CHECK_CAMERA:
-      return withPayload(ZQYRA_BaseLink_MsgCheckCamera, link, payload);
-    case ZQYRA_SDK_LINK_CMD_CONFIG:
-      return withPayload(ZQYRA_BaseLink_MsgConfig, link, payload);
-    default:
-      return REFUSE_WARN("Invalid cmd:%d\n", cmd);
-  }
+  if (cmd == ZQYRA_SDK_LINK_CMD_DELETE) return ZQYRA_BaseLink_DrvDelete(link);
+  const MsgProc handler = ZQYRA_BaseLink_GetMsgProc(link, cmd);
+  if (!handler) return REFUSE_WARN("Invalid cmd:%d\n", cmd);
+  return guarded([&] { return handler(link, payload); });
 }
 
 // New data and statistics are acknowledged before the work, all other commands with its status.
 void serveAndAcknowledge(Link &link, Message *message) {
   if (message->cmd == ZQYRA_SDK_LINK_CMD_NEW_DATA) {
     ZQYRA_SDK_Osa_TskAckOrFreeMsg(message, 0);
-    guarded([&] { ZQYRA_BaseLink_MsgNewData(link); });
+    serve(link, ZQYRA_SDK_LINK_CMD_NEW_DATA, nullptr);
   } else if (message->cmd == ZQYRA_SDK_LINK_CMD_STATISTIC) {
     ZQYRA_SDK_Osa_TskAckOrFreeMsg(message, 0);
     if (link.statEnable) ZQYRA_BaseLink_PrintStastic(link, true);
@@ -135,11 +140,14 @@ zqyra_sdk_baselink_s::zqyra_sdk_baselink_s(const zqyra_sdk_baselink_prm_s &prm)
       statEnable(prm.statEnable != 0),
       memHdl(name()),
       pool(prm),
+      msgKvMap("msgKvMap", prm.statEnable),
       algKvMap("algKvMap", prm.statEnable),
       chnKvMap("chnKvMap", prm.statEnable),
       outQueLock(nameOf("Mutex_OutQue_%s", name())),
       inQueLock(nameOf("Mutex_InQue_%s", name())),
-      stat(name()) {}
+      stat(name()) {
+  for (const auto &[cmd, handler] : kHandlers) ZQYRA_BaseLink_RegMsgProc(*this, cmd, handler);
+}
 
 zqyra_sdk_baselink_s::~zqyra_sdk_baselink_s() {
   waitForWorkers(*this);

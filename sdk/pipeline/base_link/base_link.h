@@ -27,6 +27,9 @@
 
 namespace yra::pipeline {
 
+// Gets the command's payload, and answers with its status.
+using MsgProc = int (*)(zqyra_sdk_baselink_s &link, void *payload);
+
 // A queue set with its metabufs.
 class FramePool {
  public:
@@ -62,6 +65,7 @@ struct zqyra_sdk_baselink_s {
 
   yra::pipeline::Memory memHdl;
   yra::pipeline::SharedPool pool;
+  yra::pipeline::Map<uint32_t, yra::pipeline::MsgProc> msgKvMap;  // by command; complete before the task starts
 
   yra::Mutex tableLock;  // for changes to what follows, up to the queues, and for readers on other threads
   uint32_t runmode = 0;

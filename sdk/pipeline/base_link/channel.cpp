@@ -23,13 +23,14 @@ const char *lastingCopy(const char *name) {
 
 }  // namespace
 
-Algorithm::Algorithm(const zqyra_sdk_alg_desc_s &desc, const zqyra_sdk_alg_attach_s &attach)
+zqyra_sdk_baselink_alg_s::zqyra_sdk_baselink_alg_s(const zqyra_sdk_alg_desc_s &desc,
+                                                   const zqyra_sdk_alg_attach_s &attach)
     : zqyra_sdk_alg_desc_s(desc), cpuId(attach.cpuId), priority(attach.priority) {
   name[sizeof name - 1] = 0;
   traceName = lastingCopy(name);
 }
 
-Algorithm::~Algorithm() {
+zqyra_sdk_baselink_alg_s::~zqyra_sdk_baselink_alg_s() {
   if (started && DeInit) guarded(DeInit);
 }
 
@@ -42,11 +43,11 @@ bool Instance::serves(uint32_t camera) const {
   return algHdlType == Serves::All || camera == cameraId;
 }
 
-Channel::Channel(void *handle) : chnHandle(handle) {
+zqyra_sdk_baselink_chn_s::zqyra_sdk_baselink_chn_s(void *handle) : chnHandle(handle) {
   for (uint32_t i = 0; i < kMaxInstances; ++i) algChl[i].index = i;
 }
 
-Channel::~Channel() {
+zqyra_sdk_baselink_chn_s::~zqyra_sdk_baselink_chn_s() {
   for (Instance &instance : *this) {
     if (instance.handle) deleteHandle(instance, instance.handle);
   }

@@ -21,11 +21,15 @@ using OwnedPool = Owner<zqyra_utils_thrpool_s, ZQYRA_SDK_Utils_ThrPool_Delete>;
 
 constexpr uint32_t kMaxInstances = 256;
 
-struct Job;
+using Algorithm = struct zqyra_sdk_baselink_alg_s;
+using Instance = struct zqyra_sdk_baselink_algchl_s;
+using Channel = struct zqyra_sdk_baselink_chn_s;
+using Slot = struct zqyra_sdk_baselink_slot_s;
+using Job = struct zqyra_sdk_baselink_job_s;
 
-struct Algorithm : zqyra_sdk_alg_desc_s {
-  Algorithm(const zqyra_sdk_alg_desc_s &desc, const zqyra_sdk_alg_attach_s &attach);
-  ~Algorithm();
+struct zqyra_sdk_baselink_alg_s : zqyra_sdk_alg_desc_s {
+  zqyra_sdk_baselink_alg_s(const zqyra_sdk_alg_desc_s &desc, const zqyra_sdk_alg_attach_s &attach);
+  ~zqyra_sdk_baselink_alg_s();
 
   const uint32_t cpuId;
   const uint32_t priority;
@@ -41,7 +45,7 @@ enum class Serves { All, List, One };
 enum class InstanceState : uint32_t { Idle, Schedule, Waiting, Running, PostProc };
 
 // A position of a channel's table; free while it has no algorithm.
-struct Instance {
+struct zqyra_sdk_baselink_algchl_s {
   bool is(uint32_t algId) const { return alg && alg->algId == algId; }
   bool usable() const { return handle && !bypass; }
   bool lists(uint32_t camera) const;
@@ -78,9 +82,9 @@ enum Deferral {
   kDeferrals
 };
 
-struct Channel {
-  explicit Channel(void *handle);
-  ~Channel();  // deletes the instances
+struct zqyra_sdk_baselink_chn_s {
+  explicit zqyra_sdk_baselink_chn_s(void *handle);
+  ~zqyra_sdk_baselink_chn_s();  // deletes the instances
 
   // The positions that have ever been used.
   Instance *begin() { return algChl; }

@@ -110,7 +110,8 @@ void run(const Slot &slot) {
   }
 }
 
-zqyra_utils_thrpool_s *poolOf(const Slot &slot) {
+// The pool of the slot's instance, or else the shared one.
+zqyra_utils_thrpool_s *ZQYRA_BaseLink_GetThrHandle(const Slot &slot) {
   const OwnedPool &exclusive = slot.instance->exclusivePool;
   return exclusive ? exclusive.get() : slot.job->link->pool.threads();
 }
@@ -132,8 +133,8 @@ void ZQYRA_BaseLink_ProcFunc(void *arg, zqyra_utils_thrpool_job_s *reserved) {
   if (next == end) return endChain(*slot.job, next, end);
 
   const zqyra_utils_thrpool_jobinfo_s info = announce(*next);
-  if (ZQYRA_SDK_Utils_ThrPool_AddWorkWithOneJob(poolOf(slot), ZQYRA_BaseLink_ProcFunc, next, reserved,
-                                                static_cast<int32_t>(next->cpuId), &info) != 0) {
+  if (ZQYRA_SDK_Utils_ThrPool_AddWorkWithOneJob(ZQYRA_BaseLink_GetThrHandle(slot), ZQYRA_BaseLink_ProcFunc, next,
+                                                reserved, static_cast<int32_t>(next->cpuId), &info) != 0) {
     FATAL_REPORT(endChain(*slot.job, next, end));
   }
 }
@@ -144,7 +145,9 @@ void queueChain(Slot *head, Slot *end) {
   std::transform(head, end, cpus, [](const Slot &slot) { return slot.cpuId; });
   const zqyra_utils_thrpool_jobinfo_s info = announce(*head);
   const auto length = static_cast<uint32_t>(end - head);
-  if (ZQYRA_SDK_Utils_ThrPool_AddWork(poolOf(*head), ZQYRA_BaseLink_ProcFunc, head, length, cpus, &info) == 0) return;
+  if (ZQYRA_SDK_Utils_ThrPool_AddWork(ZQYRA_BaseLink_GetThrHandle(*head), ZQYRA_BaseLink_ProcFunc, head, length, cpus,
+                                      &info) == 0)
+    return;
   FATAL_REPORT(endChain(*head->job, head, end));
 }
 

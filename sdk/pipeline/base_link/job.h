@@ -16,7 +16,7 @@ constexpr uint32_t kMaxSlots = 256;
 // Some frames of a batch: bit i stands for its frame i.
 using FrameSet = uint16_t;
 
-struct Slot {
+struct zqyra_sdk_baselink_slot_s {
   Job *job;
   Instance *instance;
   uint32_t cpuId;
@@ -25,7 +25,7 @@ struct Slot {
   bool startsChain;  // else it follows the slot before it
 };
 
-struct Job {
+struct zqyra_sdk_baselink_job_s {
   Slot *begin() { return slots; }
   Slot *end() { return slots + slotNum; }
   FrameList framesOf(FrameSet set) const;

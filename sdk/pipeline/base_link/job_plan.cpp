@@ -59,8 +59,8 @@ uint32_t planChainByType(Job &job, const Algorithm &head, uint32_t dataStart) {
       instance->bypassCnt += job.list.numBufs;
       continue;
     }
-    addSlot(job, *instance, allFrames(job), dataStart,
-            job.slotNum == firstSlot);  // There is a slot for every position.
+    // This cannot fail: there is a slot for every position.
+    addSlot(job, *instance, allFrames(job), dataStart, job.slotNum == firstSlot);
     dataStart += alg->resCount;
   }
   return dataStart;
@@ -115,17 +115,26 @@ bool ZQYRA_BaseLink_PrepareTask(Job &job, Instance &head, FrameSet wanted) {
   return true;
 }
 
+// For each frame of a batch, the end of the entries that are given out so far.
+using EntryEnds = std::array<uint32_t, ZQYRA_SDK_METABUF_MAX_BUFS>;
+
+// The first entry that is free in all of these frames.
+uint32_t ZQYRA_BaseLink_GetStartIdx(const EntryEnds &ends, FrameSet frames) {
+  uint32_t start = 0;
+  for (; frames != 0; frames &= frames - 1) start = std::max(start, ends[__builtin_ctz(frames)]);
+  return start;
+}
+
 // In the order of the positions, every slot starts after the end of each earlier one with which it shares a frame.
 // Returns the end of the last.
 uint32_t ZQYRA_BaseLink_FillResCount(Job &job) {
-  std::array<uint32_t, ZQYRA_SDK_METABUF_MAX_BUFS> ends;
+  EntryEnds ends;
   ends.fill(mostEntries(job.list));
   for (Instance &instance : *job.channel) {
     FrameSet taken = 0;
     for (Slot &slot : job) {
       if (slot.instance != &instance) continue;
-      uint32_t start = 0;
-      for (FrameSet rest = slot.frames; rest != 0; rest &= rest - 1) start = std::max(start, ends[__builtin_ctz(rest)]);
+      const uint32_t start = ZQYRA_BaseLink_GetStartIdx(ends, slot.frames);
       for (FrameSet rest = slot.frames; rest != 0; rest &= rest - 1) {
         ends[__builtin_ctz(rest)] = start + instance.alg->resCount;
       }
@@ -138,7 +147,7 @@ uint32_t ZQYRA_BaseLink_FillResCount(Job &job) {
 }
 
 // False when the job has no room for the chains.
-bool planChainsByInstance(Job &job) {
+bool ZQYRA_BaseLink_ScheduleAlgObj(Job &job) {
   Channel &channel = *job.channel;
   for (Instance &instance : channel) {
     if (!instance.handle || instance.alg->prev) continue;
@@ -185,7 +194,7 @@ void ZQYRA_BaseLink_AsyncMultiProc(Job &job) {
 }
 
 void ZQYRA_BaseLink_AsyncProcAlgObj(Job &job) {
-  if (!job.channel->flushSwitch && !planChainsByInstance(job)) return FATAL_REPORT(bypass(job));
+  if (!job.channel->flushSwitch && !ZQYRA_BaseLink_ScheduleAlgObj(job)) return FATAL_REPORT(bypass(job));
   if (job.slotNum == 0) {
     LOG_INFO("%s flush:%u frame!\n", job.link->name(), job.list.numBufs);
     return bypass(job);

@@ -40,6 +40,15 @@ int createIfAttached(Link &link, Channel &channel, Request &request) {
   return REFUSE("Failed when create alg[%d] Handle!\n", alg->algId);
 }
 
+void ZQYRA_BaseLink_RegChn(Link &link, Block<Channel> channel) {
+  void *const chnHandle = channel->chnHandle;
+  {
+    const std::lock_guard<Mutex> guard(link.tableLock);
+    link.chnKvMap.insert(chnHandle, std::move(channel));
+  }
+  LOG_INFO("[%s] chn %p in %s.\n", __func__, chnHandle, link.name());
+}
+
 int flushInstances(Link &link, Channel &channel, uint32_t camera) {
   if (!link.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) return -1;
   ZQYRA_BaseLink_SendNewDataToSelf(link);
@@ -67,11 +76,7 @@ int ZQYRA_BaseLink_MsgChlCreate(Link &link, zqyra_sdk_chl_info_s &chl) {
     if (createIfAttached(link, *channel, chl.req[i]) != 0) return -1;
   }
   const uint32_t instances = channel->algChlNum;
-  {
-    const std::lock_guard<Mutex> guard(link.tableLock);
-    link.chnKvMap.insert(chl.chnHandle, std::move(channel));
-  }
-  LOG_INFO("[%s] chn %p in %s.\n", __func__, chl.chnHandle, link.name());
+  ZQYRA_BaseLink_RegChn(link, std::move(channel));
   LOG_INFO("Channel %p algcnt %u Created in %s!\n", chl.chnHandle, instances, link.name());
   return 0;
 }

@@ -78,10 +78,14 @@ FrameList ZQYRA_BaseLink_GetPrevFullMetaBuf(Link &link, uint32_t most) {
   return list;
 }
 
-int ZQYRA_BaseLink_PutPrevEmptyMetaBuf(Link &link, FrameList &list) {
-  if (!link.inQue) return ZQYRA_SDK_Link_PutEmptyMetaBufs(link.prevLinkId, 0, &list);
+int ZQYRA_BaseLink_InQuePutEmptyMetaBuf(Link &link, const FrameList &list) {
   for (Frame *frame : list) clearFrame(*frame);
-  return ZQYRA_SDK_Utils_MetaBufPutEmpty(link.inQue->set(), &list);
+  return ZQYRA_SDK_Utils_MetaBufPutEmpty(inSetOf(link), &list);
+}
+
+int ZQYRA_BaseLink_PutPrevEmptyMetaBuf(Link &link, FrameList &list) {
+  if (link.inQue) return ZQYRA_BaseLink_InQuePutEmptyMetaBuf(link, list);
+  return ZQYRA_SDK_Link_PutEmptyMetaBufs(link.prevLinkId, 0, &list);
 }
 
 // Null when the thread shall end.

@@ -82,10 +82,11 @@ int appendLink(Container &container, LinkNode *last, const Descriptor &desc, con
 
 int ZQYRA_Container_Alg_Attach(Container &container, const Descriptor *desc, const Attach *attach) {
   REQUIRE(desc && attach && attach->linkmode <= ZQYRA_SDK_LINKMODE_PARALLEL);
-  if (checkAttachment(container, *desc, *attach) != 0) return -1;
   LinkNode *const last = container.linkCount > 0 ? container.links().end() - 1 : nullptr;
   const bool joins = last && last->linkmode == ZQYRA_SDK_LINKMODE_PARALLEL &&
                      attach->linkmode == ZQYRA_SDK_LINKMODE_PARALLEL && !(attach->runmode & ZQYRA_SDK_RUNMODE_NEW_LINK);
+  if (joins && last->link->algKvMap.size() == kMaxAlgorithms) return REFUSE("Link total algs count is over limits.\n");
+  if (checkAttachment(container, *desc, *attach) != 0) return -1;
   if (!joins) return appendLink(container, last, *desc, *attach);
   if (ZQYRA_BaseLink_AlgAttach(*last->link, *desc, *attach) != 0) return -1;
   if (!(attach->runmode & ZQYRA_SDK_RUNMODE_UNIFIED_POST)) ++container.algCount;

@@ -105,7 +105,9 @@ int createDetectors(OdInstance &instance, CreateInfo &info) {
 int ZQYRA_SDK_ALG_OD_YRA_CNN_Create(void **out, void *param) {
   REQUIRE(out && param && module.started());
   CreateInfo &info = *static_cast<CreateInfo *>(param);
-  const auto make = [&] { return moduleMemory->make<OdInstance>(info, ++creationSerial, *moduleMemory); };
+  const auto make = [&] {
+    return moduleMemory->makeTagged<OdInstance>("od_cnn_handle", info, ++creationSerial, *moduleMemory);
+  };
   Block<OdInstance> instance = guarded(nullptr, make);
   if (!instance) return REFUSE("OD_CNN Obj memory malloc error!\n");
   snprintf(info.name, sizeof info.name, "od_cnn_%d", module.count());
@@ -187,7 +189,7 @@ int flushAll(OdInstance &instance, const Control &control) {
 zqyra_sdk_od_yra_cnn_handle_s::zqyra_sdk_od_yra_cnn_handle_s(const CreateInfo &info, uint32_t serial, Memory &memory)
     : usePicExt(info.usePicExt != 0 || (info.sceneValid == 1 && info.funcType == 8 && info.subFuncType == 16)),
       resultCount(resultCountOf(info)),
-      results(memory.array<zqyra_sdk_od_yra_cnn_result_s>(resultCount)),
+      results(memory.array<zqyra_sdk_od_yra_cnn_result_s>(resultCount, "od_cnn_results")),
       freeResults(nameOf("Alg_OD_YRA_CNN_Result_%d", serial), resultCount),
       arenaPool(info.outputInstanceSeg ? makeArenaPool() : nullptr),
       lock(nameOf("%s_%d", "Alg_OD_YRA_CNN_Mutex", serial)),

@@ -53,6 +53,18 @@ const zqvis_pic_v2_tag *pictureOf(const OdInstance &instance, const CreateInfo &
   return nullptr;
 }
 
+// Of several entries of one type the last holds. Those from the result's own on are left to algorithms that run beside.
+Work workOf(Frame &frame, uint32_t entry, const zqvis_pic_v2_tag *picture) {
+  Work work{&frame, entry, picture, nullptr, {}};
+  for (uint32_t i = 0; i < std::min(entry, frame.numData); ++i) {
+    const zqyra_sdk_metabuf_data_s &data = frame.data[i];
+    if (data.type == ZQYRA_SDK_DATA_REGION_FILTER) work.regions = static_cast<zqyra_sdk_region_table_s *>(data.pData);
+    if (data.type == ZQYRA_SDK_DATA_ALG_COMMON && data.pData)
+      work.common = *static_cast<zqyra_opu_alg_comm_s *>(data.pData);
+  }
+  return work;
+}
+
 void ZQYRA_SDK_ALG_OD_YRA_CNN_Release(uint32_t type, void *data, void *handle) {
   if (type != ZQYRA_SDK_DATA_OD_YRA_CNN) {
     LOG_WARN("%s,%d, unexpected metadata type:%d!\n", __func__, __LINE__, type);
@@ -190,10 +202,8 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_Process(void *handle, uint32_t dataStart, FrameList
     if (entry >= ZQYRA_SDK_METABUF_MAX_DATA) return REFUSE("parameter error! startIdx(%u) is out of range\n", entry);
     const zqvis_pic_v2_tag *const picture = pictureOf(instance, info, *frame);
     if (!picture) continue;
-    const auto *const regions = static_cast<zqyra_sdk_region_table_s *>(findData(*frame, ZQYRA_SDK_DATA_REGION_FILTER));
-    const auto *const common = static_cast<zqyra_opu_alg_comm_s *>(findData(*frame, ZQYRA_SDK_DATA_ALG_COMMON));
     WorkList &same = byType[imageTypeOf(*picture)];
-    same.items[same.count++] = {frame, entry, picture, regions, common ? *common : zqyra_opu_alg_comm_s{}};
+    same.items[same.count++] = workOf(*frame, entry, picture);
   }
   int status = 0;
   for (uint32_t type = 0; type < ZQYRA_SDK_ALG_IMAGE_TYPES; ++type) {

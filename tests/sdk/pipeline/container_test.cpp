@@ -66,6 +66,9 @@ TEST_F(Container, RefusedAttachmentsChangeNothing) {
   EXPECT_EQ(outputs(1)[0].types, (Ids{1, 101, 102, 103}));
   for (uint32_t algId = 4; algId <= 64; ++algId) ASSERT_EQ(attach(algId, kParallel), 0);
   EXPECT_EQ(attach(65, kParallel), -1);
+  EXPECT_TRUE(log.has("Link total algs count is over limits."));
+  EXPECT_EQ(attach(65, kSingle), -1);
+  EXPECT_TRUE(log.has("Container total algs count is over limits."));
 }
 
 TEST_F(Container, AChannelThatALaterLinkRefusesCanBeAddedAgain) {
