@@ -1,4 +1,4 @@
-// Several threads feed while channels are added, flushed and deleted and the tables are printed.
+// Several threads feed while channels are added, flushed and deleted, instances made anew and the tables printed.
 // YRA_STRESS_FRAMES sets the number of frames for each kind of pipeline.
 #include <array>
 #include <random>
@@ -45,6 +45,8 @@ struct Stream {
   uint32_t arrived = 0;
   std::array<int64_t, kCameras> lastOfCamera{-1, -1, -1};
   std::vector<bool> seen;
+  void *lastInstance = nullptr;  // of the last algorithm, if the channel came with one
+  bool bound = false;            // that instance has a list of cameras, which its successors inherit
 };
 
 class Stress : public Pipeline, public testing::WithParamInterface<Shape> {
@@ -71,6 +73,8 @@ class Stress : public Pipeline, public testing::WithParamInterface<Shape> {
         wanted.push_back({algId, each ? camera : kNone});
     }
     ASSERT_EQ(addChannel(wanted, &stream), 0);
+    stream.lastInstance = handles.empty() ? nullptr : handles.back();
+    stream.bound = false;
     if (!GetParam().byInstance) return;
     ASSERT_TRUE(addInstance(2, {0, 1, 2}, &stream) && addInstance(1, {0}, &stream) && addInstance(1, {1, 2}, &stream));
   }
@@ -95,12 +99,29 @@ class Stress : public Pipeline, public testing::WithParamInterface<Shape> {
     }
   }
 
+  // From then on its link schedules by instance.
+  void remakeInstance(Stream &stream) {
+    if (!stream.lastInstance || (GetParam().stages.back().runmode & kMultiCam)) return;
+    const auto algId = static_cast<uint32_t>(GetParam().stages.size());
+    zqyra_sdk_container_cfg_s cfg{sizeof cfg, ZQYRA_SDK_CONTAINER_CMD_ADD_ALGCHL, {}};
+    uint32_t cameras[kCameras] = {0, 1, 2};
+    zqyra_sdk_cfg_bind_camera_s bind{&stream, nullptr, cameras, kCameras, algId, 1};
+    const bool needsCameras = !std::exchange(stream.bound, true) && !(GetParam().stages.back().runmode & kDiffInout);
+    cfg.addAlgChl = {
+        &stream, &scripts.at(algId), stream.lastInstance, needsCameras ? &bind : nullptr, nullptr, algId, 0, nullptr,
+        1};
+    EXPECT_EQ(container->Config(container, &cfg), 0);
+    stream.lastInstance = cfg.addAlgChl.handle;
+  }
+
   void disturb(Stream &stream, uint32_t choice) {
     if (choice == 0) {
       EXPECT_EQ(flushChannel(&stream), 0);
     } else if (choice == 1) {
       EXPECT_EQ(deleteChannel(&stream), 0);
       open(stream);
+    } else if (choice == 2) {
+      remakeInstance(stream);
     } else if (GetParam().stages[0].runmode & kMultiCam) {
       EXPECT_EQ(update({{1, choice % kCameras}}, &stream), 0);
     }
@@ -170,7 +191,7 @@ TEST_P(Stress, EveryFrameComesOutOnceAndInOrder) {
     }
   });
   for (std::mt19937 random(7); feeding > 0; log.clear()) {
-    disturb(streams[random() % streams.size()], random() % 5);
+    disturb(streams[random() % streams.size()], random() % 6);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   for (std::thread &thread : threads) thread.join();
