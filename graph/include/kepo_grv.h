@@ -33,7 +33,11 @@ typedef KEPO::GRV::JsonParser *kepo_grv_json_t;
 
 struct graph_register_node_param_t;  // graph/include/register_node.h
 
-enum : int32_t { KEPO_GRV_SOK = 0 };
+enum : int32_t {
+  KEPO_GRV_SOK = 0,
+  // Only from KEPO_GRV_Graph_GetNodeValue and KEPO_GRV_Utils_JsonRead, whose -1 tells a caller to take its default.
+  KEPO_GRV_NO_MEMORY = -15,
+};
 
 enum kepo_grv_value_type_e : uint32_t {
   KEPO_ValueString = 0,

@@ -16,10 +16,10 @@ class Json::Builder {
 
   bool null() { return add(Kind::kNull), true; }
   bool boolean(bool value) { return number_integer(value); }
-  bool number_integer(int64_t value) { return add(Kind::kNumber).number_ = value, true; }
+  bool number_integer(int64_t value) { return addNumber(value, static_cast<double>(value)); }
   bool number_unsigned(uint64_t value) { return number_integer(std::min<uint64_t>(value, INT64_MAX)); }
   bool number_float(double value, const std::string &) {
-    return number_integer(value >= 0x1p63 ? INT64_MAX : static_cast<int64_t>(std::max(value, -0x1p63)));
+    return addNumber(value >= 0x1p63 ? INT64_MAX : static_cast<int64_t>(std::max(value, -0x1p63)), value);
   }
   bool string(std::string &value) { return add(Kind::kString).text_ = std::move(value), true; }
   bool binary(nlohmann::json::binary_t &) { return false; }
@@ -39,6 +39,13 @@ class Json::Builder {
     value.kind_ = kind;
     value.key_.swap(key_);
     return value;
+  }
+
+  bool addNumber(int64_t whole, double real) {
+    Json &value = add(Kind::kNumber);
+    value.number_ = whole;
+    value.real_ = real;
+    return true;
   }
 
   bool open(Kind kind) {
@@ -86,6 +93,11 @@ const Json &Json::operator[](const char *key) const {
 std::optional<int64_t> Json::int64() const {
   if (kind_ != Kind::kNumber) return std::nullopt;
   return number_;
+}
+
+std::optional<double> Json::real() const {
+  if (kind_ != Kind::kNumber) return std::nullopt;
+  return real_;
 }
 
 std::optional<int32_t> Json::int32() const {

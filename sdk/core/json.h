@@ -35,6 +35,8 @@ class Json {
   std::optional<int64_t> int64() const;
   // The lower 32 bits of that, so that 4294967295 reads as -1.
   std::optional<int32_t> int32() const;
+  // With its fraction.
+  std::optional<double> real() const;
   // A null pointer for anything but a string.
   const char *text() const { return kind_ == Kind::kString ? text_.c_str() : nullptr; }
 
@@ -44,6 +46,7 @@ class Json {
 
   Kind kind_ = Kind::kNull;
   int64_t number_ = 0;
+  double real_ = 0;
   std::string key_;  // in its object
   std::string text_;
   std::vector<Json> items_;

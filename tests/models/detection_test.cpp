@@ -2,9 +2,11 @@
 #include "graph/include/inner/node/commands.h"
 #include "models/include/drov_od_control.h"
 #include "models/src/base/HiddenState.h"
+#include "models/src/common/kepo_param.h"
 #include "models/src/od/PromptManager.h"
 #include "models/src/task/debug_commands.h"
 #include "tests/models/wrapped_model.h"
+#include "tests/support/allocation_count.h"
 
 namespace {
 
@@ -104,6 +106,7 @@ TEST_F(Detection, ADescriptionThatLacksSomethingFailsAtCreateAndNamesIt) {
       {"YoloCommon", replaced(kClasses, "\"bottom\"", "\"x\""), "/param/bottom failed"},
       {"YoloCommon", replaced(kClasses, "\"sub_type\"", "\"x\""), "/param/classes/sub_type failed"},
       {"YoloCommon", replaced(kClasses, "2,", "3,"), "/param/classes/num failed"},
+      {"YoloChange", replaced(kClasses, "boxes", "seen"), "/param/bottom failed"},
       {"YoloMd", replaced(kHidden, "[\"hid_out\"]", "[\"hid_out\", \"seen\"]"), "/param/hid_out failed"},
       {"YoloMMd", kClasses, "/param/hid_in failed"},
       {"yolocommon", kClasses, "in register_table"},
@@ -113,6 +116,23 @@ TEST_F(Detection, ADescriptionThatLacksSomethingFailsAtCreateAndNamesIt) {
     EXPECT_TRUE(logged(named)) << named;
     EXPECT_EQ(model_.hEngine, nullptr);
   }
+  EXPECT_EQ(load(yoloNodes(), "YoloCommon", replaced(kClasses, "2,", "1,")), 0) << "There are types to spare.";
+}
+
+TEST_F(Detection, NoMemoryIsNotTakenForAMissingKey) {
+  ASSERT_EQ(load(yoloNodes(), "YoloCommon", kClasses + R"(, "business_logic": 1)"), 0);
+  int32_t value = 0;
+  const uint32_t level = ZQYRA_ALG_Log_SetModuleLevel("Vorpane", 0);  // the capture allocates
+  int status = 0;
+  {
+    // A name this long has to be copied to the heap.
+    const NoMemory none;
+    status =
+        kepo_get_value(model_.hGraph, "a node with a long name", "/param/business_logic", KEPO_ValueInt, &value, 0);
+  }
+  ZQYRA_ALG_Log_SetModuleLevel("Vorpane", level);
+  EXPECT_EQ(status, DROV_REFUSED);
+  EXPECT_EQ(kepo_get_value(model_.hGraph, "drov_ox", "/param/other", KEPO_ValueInt, &value, 0), DROV_UNKNOWN);
 }
 
 TEST_F(Detection, ParametersComeFromAJsonFileAndTheKeyFromAKeyFileOnRequest) {
@@ -299,7 +319,8 @@ TEST_F(Detection, ConceptDetrTakesItsClassesFromThePrompts) {
   for (const std::string &bad :
        {prompts.substr(0, 60), std::string("[]"), std::string("{}"), replaced(prompts, "\": 2", "\": 0"),
         replaced(prompts, "[3, 4]", "[3]"), replaced(prompts, "[\"black\"]", "[]"), replaced(prompts, "5,", "\"5\","),
-        replaced(prompts, "a cat", "\xff"), replaced(prompts, "s\": 1", "s\": 3")}) {
+        replaced(prompts, "a cat", "\xff"), replaced(prompts, "[3, 4]", "[3, 1e99]"), std::string(100000, '['),
+        replaced(prompts, "s\": 1", "s\": 3")}) {
     EXPECT_LT(loadWith(bad), 0) << bad;
   }
   ASSERT_EQ(loadWith(prompts), 0);
@@ -313,23 +334,46 @@ TEST_F(Detection, ConceptDetrTakesItsClassesFromThePrompts) {
   EXPECT_EQ(numbers("text"), (Numbers{1, 2, 3, 4, 9, 8, 0, 0}));
 }
 
+// Two prompts of one value each, and two rows of padding.
+yra::models::PromptManager twoPrompts(int paddingMode, int second = 2) {
+  const std::string path = testing::TempDir() + "two_prompts.json";
+  std::ofstream(path) << R"({"FeatureDim": 1, "ObjTypeMap": [{"Key": 1, "Label": "", "prompts": ["a", "b"],
+      "features": [[1.5], [)"
+                      << second << R"(]]}], "FeaturePadding": {"Paddings": 2, "Features": [7, 8], "Mode": )"
+                      << paddingMode << "}}";
+  yra::models::PromptManager manager;
+  EXPECT_EQ(manager.parse_prompt_config(path), 0);
+  remove(path.c_str());
+  return manager;
+}
+
+TEST(Prompts, AreComparedRowByRowWithThoseOfTheLastRun) {
+  const auto printed = [](int second) {
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(twoPrompts(0, second).autoCheck(), 0);
+    return testing::internal::GetCapturedStdout();
+  };
+  setenv("FEAT_COMPARE", "1", 1);
+  const std::string first = printed(-2), same = printed(-2), turned = printed(2);
+  unsetenv("FEAT_COMPARE");
+  remove("last_feat.bin");
+  EXPECT_NE(first.find("first nothing to compare"), first.npos);
+  EXPECT_NE(same.find("compare last feat:1.0"), same.npos);
+  EXPECT_EQ(same.find("compare last feat:-1.0"), same.npos);
+  EXPECT_NE(turned.find("compare last feat:-1.0"), turned.npos);
+}
+
 TEST(Prompts, ArePaddedByEachModeOrCutToTheRows) {
   const auto filled = [](int mode, int rows, size_t kept = 2) {
-    yra::models::PromptManager manager;
-    EXPECT_EQ(
-        manager.parse_prompt_config(
-            R"({"FeatureDim": 1, "ObjTypeMap": [{"Key": 1, "Label": "", "prompts": ["a", "b"], "features": [[1], [2]]}],
-        "FeaturePadding": {"Paddings": 2, "Features": [7, 8], "Mode": )" +
-            std::to_string(mode) + "}}"),
-        0);
+    yra::models::PromptManager manager = twoPrompts(mode);
     manager.truncate(kept);
     Numbers input(rows);
     return manager.copy_prompt_features(input.data(), rows, 1) == 0 ? input : Numbers{};
   };
-  EXPECT_EQ(filled(0, 1, 1), Numbers{1});
+  EXPECT_EQ(filled(0, 1, 1), Numbers{1.5});
   EXPECT_EQ(filled(1, 3), (Numbers{7, 8, 0}));
-  EXPECT_EQ(filled(2, 5), (Numbers{1, 2, 7, 8, 0}));
-  EXPECT_EQ(filled(3, 4), (Numbers{1, 2, 7, 7}));
+  EXPECT_EQ(filled(2, 5), (Numbers{1.5, 2, 7, 8, 0}));
+  EXPECT_EQ(filled(3, 4), (Numbers{1.5, 2, 7, 7}));
   EXPECT_EQ(filled(2, 3), Numbers{});
   EXPECT_EQ(filled(4, 9), Numbers{});
 }

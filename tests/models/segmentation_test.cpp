@@ -185,6 +185,44 @@ TEST_F(Segmentation, ACreateThatFailsGivesEverythingBackAndCanBeRepeated) {
   EXPECT_EQ(process({nullptr}), DROV_REFUSED);
 }
 
+TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
+  const auto lastLine = [&](const std::vector<Node> &nodes, const std::string &parameters) {
+    write(nodes, "YoloSeg", parameters);
+    EXPECT_NE(create(), 0);
+    const std::string log = log_.take();
+    return log.substr(log.rfind('\n', log.size() - 2) + 1);
+  };
+  std::vector<Node> bare = instanceNodes(0), misnamed = bare;
+  yra::onnx::Writer onnx;
+  onnx.output(onnx.input({"input", {1, 3, 32, 32}}), {std::string(200, 'x'), {}});
+  bare[1].network = onnx.file();
+  misnamed[1].json = replaced(misnamed[1].json, R"(_name": ["seen")", R"(_name": ["seen:output0")");
+  const std::pair<std::string, const char *> cases[] = {
+      {lastLine(bare, kInstances), "\"net\" is a bare ONNX file"},
+      {lastLine(misnamed, kInstances), "has no output \"output0\""},
+      {lastLine(instanceNodes(0), replaced(kInstances, "5,", "201,")), "/param/max_od_num: it must be at most 200"},
+      {lastLine(instanceNodes(0), replaced(kInstances, "boxes", "seen")), "/param/bottom: "},
+  };
+  for (const auto &[line, reason] : cases) EXPECT_NE(line.find(reason), line.npos) << line;
+}
+
+TEST_F(Segmentation, AClassMaskKnowsOnlyTheFirstHundredClasses) {
+  ASSERT_EQ(load({preproc(32, 32, 0), network("net", {kPicture, given("scores", 102, 1, 2)})}, "OsSem",
+                 R"("bottom": ["scores"])"),
+            0);
+  *model_.input[0].pic_v2 = rgb(32, 32);
+  const auto scores = fill("scores", 1, -1);
+  *scores.at(0, 99, 0, 0) = *scores.at(0, 7, 0, 1) = 1;
+  *scores.at(0, 100, 0, 0) = *scores.at(0, 101, 0, 1) = 2;
+  uint8_t classes[2] = {};
+  zqyra_alg_os_mask_t mask{};
+  mask.data = classes;
+  zqyra_alg_os_output_t output{};
+  output.mask = &mask;
+  ASSERT_EQ(forward("os", &output), 0);
+  EXPECT_EQ((Ints{classes[0], classes[1]}), (Ints{99, 7}));
+}
+
 TEST_F(Segmentation, ARegionThatIsRefusedCanBeTakenBack) {
   write(instanceNodes(1), "YoloSeg", kInstances);
   ASSERT_EQ(create(), 0);
@@ -224,6 +262,13 @@ TEST_F(Segmentation, TheSemanticTaskRunsInChunksAndGivesEachPictureItsMask) {
   for (int i = 0; i < 3; ++i)
     EXPECT_EQ((Ints{masks[i].width, masks[i].stride, masks[i].data[0], masks[i].data[33]}), (Ints{32, 32, 0, i}));
   EXPECT_EQ(ZQYRA_ALG_OS_Release(task), 0);
+}
+
+TEST_F(Segmentation, MasksThatExceedTheReserveAreRefused) {
+  write({preproc(32, 32, 0), network("net", {kPicture, given("scores", 1, 1024, 1024)}, 1)}, "OsSem",
+        R"("bottom": ["scores"])");
+  EXPECT_EQ(create(), -1);
+  EXPECT_TRUE(logged("out of memory use_memsize"));
 }
 
 TEST_F(Segmentation, AFolderNeedsAKnownFunctionAndScene) {

@@ -106,7 +106,8 @@ int32_t KEPO_GRV_Graph_GetNodeNamesByType(kepo_graph_t graph, const char *type_n
 int32_t KEPO_GRV_Graph_GetNodeValue(kepo_graph_t graph, const char *node_name, const char *value_key,
                                     node_value_t *value) {
   if (!graph || !node_name || !value_key || !value) return -1;
-  const int32_t status = guarded([=] { return graph->get_node_value(node_name, value_key, value); });
+  const int32_t status =
+      guarded(KEPO_GRV_NO_MEMORY, [=] { return graph->get_node_value(node_name, value_key, value); });
   if (status != KEPO_GRV_SOK) ALG_LOG_WARN("get node value fail, don't worry~\n");
   return status;
 }

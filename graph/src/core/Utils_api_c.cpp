@@ -107,7 +107,7 @@ int32_t KEPO_GRV_Utils_JsonRead(kepo_grv_json_t handle, const char *key, node_va
     return -1;
   }
   *value = {};
-  const int32_t status = guarded([&] { return handle->get_json_value(key, value); });
+  const int32_t status = guarded(KEPO_GRV_NO_MEMORY, [&] { return handle->get_json_value(key, value); });
   if (status != 0) ALG_LOG_ERR("get json value failed with key(%s)\n", key);
   return status;
 }

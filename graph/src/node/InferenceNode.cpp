@@ -11,6 +11,7 @@
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/NodeSupport.h"
+#include "sdk/core/load_fault.h"
 #include "sdk/core/utils_mem.h"
 
 namespace KEPO::GRV {
@@ -100,6 +101,24 @@ int32_t answerList(void *param, const char *command_name, const Table &table, Fi
   return -1;
 }
 
+// An ONNX file begins with its first field, a small version number, as Protocol Buffers write it.
+bool looksLikeOnnx(const uint8_t *network, uint64_t size) {
+  constexpr uint8_t kFirstField = 0x08, kLargestVersion = 31;
+  return network && size >= 2 && network[0] == kFirstField && network[1] >= 1 && network[1] <= kLargestVersion;
+}
+
+void noteRefusedNetwork(const std::string &node, const CInferenceNodeDef &def) {
+  yra::noteLoadFault("the network of the node \"%s\" %s", node.c_str(),
+                     looksLikeOnnx(def.m_weight_data, def.m_weight_size)
+                         ? "is a bare ONNX file: convert it for the NPU, or on a desk wrap it with wrap_onnx"
+                         : "could not be opened on the NPU");
+}
+
+void noteMissingPort(const std::string &node, const char *side, const std::string &name) {
+  yra::noteLoadFault("the network of the node \"%s\" has no %s \"%s\", which map_%s_name asks for", node.c_str(), side,
+                     name.c_str(), side);
+}
+
 }  // namespace
 
 CInferenceNode::CInferenceNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace)
@@ -175,6 +194,7 @@ int32_t CInferenceNode::create() {
   m_inferEngine =
       FYN_CreateInferEngine_u64(m_inferName.c_str(), m_devType, 0, m_batch_size, 0, 0, nullptr, m_def.m_weight_data,
                                 m_def.m_weight_size, m_infer_data_type, m_net_type, &m_stInferCfg);
+  if (!m_inferEngine) noteRefusedNetwork(m_name, m_def);
   GRV_CHECK_NOT_NULL(m_inferEngine);
   for (const std::string &name : m_def.m_blobname_dim0_diff) FYN_SetBlobDim0Diff(m_inferEngine, name.c_str());
 
@@ -258,6 +278,7 @@ int32_t CInferenceNode::find_input(const std::string &blob_name, kepo_matrix_t &
   const std::vector<std::string> &blobNameVec = names->second;
   GRV_CHECK(blobNameVec.size() == 1);
   syncMatrix = FYN_GetInputMatrix(m_inferEngine, blobNameVec[0].c_str());
+  if (!syncMatrix) noteMissingPort(m_name, "input", blobNameVec[0]);
   GRV_CHECK(syncMatrix != NULL);
   return KEPO_GRV_SOK;
 }
@@ -324,6 +345,7 @@ int32_t CInferenceNode::create_output_matrixs(const std::string &top) {
     return -1;
   }
   const kepo_matrix_t syncMatrix = FYN_GetOutputMatrix(m_inferEngine, names->second[0].c_str());
+  if (!syncMatrix) noteMissingPort(m_name, "output", names->second[0]);
   GRV_CHECK(syncMatrix != NULL);
   if (take_matrix(syncMatrix, m_top_access[top]) != KEPO_GRV_SOK) return -1;
   if (describeOutput(top, syncMatrix) != KEPO_GRV_SOK) return -1;

@@ -250,7 +250,7 @@ void *node_malloc(uint32_t type, uint32_t count) {
   void *const memory = malloc(count * (type == KEPO_ValueArrayString ? sizeof(char *) : sizeof(int32_t)));
   if (memory) return memory;
   GRV_LOG_FATAL("node malloc fail (node value type %s)\n", type == KEPO_ValueArrayFloat ? "array_float" : "array_int");
-  return nullptr;
+  throw std::bad_alloc();
 }
 
 }  // namespace
@@ -298,7 +298,6 @@ int32_t NodeValueReader::read(const Value &base, const char *path, node_value_t 
     case KEPO_ValueArrayInt:
     case KEPO_ValueArrayString:
       read.data.address = buffer(path, read.type, read.count);
-      if (read.count > 0 && !read.data.address) return -1;
       break;
     default:
       GRV_LOG_FATAL("adaptive search type fail\n");

@@ -52,7 +52,7 @@ class UtilsFunc {
 // for each path, filled anew at every reading. Strings point into the document.
 class NodeValueReader {
  public:
-  // 0, or -1 and the record stays as it was.
+  // 0, or -1 and the record stays as it was. Throws std::bad_alloc.
   int32_t read(const json::Value &base, const char *path, node_value_t *out);
 
   // From now on the arrays belong to those who got them, each to be given to free().

@@ -57,6 +57,16 @@ void addObject(const YoloDecoder &decoder, size_t bottom, const Row &row, const 
 
 }  // namespace
 
+int needYoloResults(const char *tag, kepo_engine_t engine, const Names &bottoms) {
+  for (const std::string &name : bottoms) {
+    uint32_t type = NetResultTensor;
+    kepo_matrix_t matrix = nullptr;
+    DROV_NEED_TEXT(KEPO_GRV_Engine_GetResult(engine, name.c_str(), &type, &matrix) == 0 && type == NetResultYolo,
+                   "/param/bottom", "each must be the result of a Yolo node");
+  }
+  return 0;
+}
+
 void YoloLayers::setSingle() {
   pre_class_num = pre_layer_num = detmode = {0};
   max_num_scale = {1.0f};

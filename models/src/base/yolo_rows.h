@@ -9,6 +9,9 @@ namespace yra::models {
 // The detection mode of a bottom whose rows count only once the hidden state has warmed up.
 constexpr int32_t kNeedsHiddenState = 2;
 
+// Refuses a bottom that is no result of a YOLO node.
+int needYoloResults(const char *tag, kepo_engine_t engine, const Names &bottoms);
+
 struct YoloLayers {
   std::vector<int32_t> pre_class_num;  // of each bottom: its first class
   std::vector<int32_t> pre_layer_num;  // its first layer

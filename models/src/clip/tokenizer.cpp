@@ -106,6 +106,7 @@ void FullTokenizer::load_vocab(const std::string &path, Vocab &vocab) {
   constexpr char kSpace[] = " \t\n\v\f\r";
   std::ifstream file(path);
   if (!file) throw std::invalid_argument("Unable to open vocab file");
+  file.exceptions(std::ios::badbit);  // A failed read, or no memory for a line, must not pass for the end.
   std::string line;
   for (int32_t index = 0; index < INT32_MAX && std::getline(file, line); ++index) {
     line.erase(line.find_last_not_of(kSpace) + 1).erase(0, line.find_first_not_of(kSpace));

@@ -38,7 +38,7 @@ class WordpieceTokenizer {
 
 class FullTokenizer {
  public:
-  // Throws std::invalid_argument when the file does not open.
+  // Throws when the file does not open (std::invalid_argument) or cannot be read to its end.
   explicit FullTokenizer(const std::string &vocab_file, bool do_lower_case = true, const char *unk_token = "[UNK]",
                          size_t max_input_chars_per_word = 200);
   ~FullTokenizer();

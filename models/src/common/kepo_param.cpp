@@ -4,11 +4,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 
 #include "models/src/common/log.h"
 
+using yra::models::guarded;
 using yra::models::Names;
 
+// What stands here throws when there is no memory, so that this is never taken for a missing key.
 namespace {
 
 bool isJson(const char *nodeName) {
@@ -21,8 +24,19 @@ const char *keyWithin(const char *nodeName, const char *key) {
 }
 
 int lookUp(void *handle, const char *nodeName, const char *key, node_value_t *value) {
-  if (isJson(nodeName)) return KEPO_GRV_Utils_JsonRead(static_cast<kepo_grv_json_t>(handle), key, value);
-  return KEPO_GRV_Graph_GetNodeValue(static_cast<kepo_graph_t>(handle), nodeName, keyWithin(nodeName, key), value);
+  const int status = isJson(nodeName) ? KEPO_GRV_Utils_JsonRead(static_cast<kepo_grv_json_t>(handle), key, value)
+                                      : KEPO_GRV_Graph_GetNodeValue(static_cast<kepo_graph_t>(handle), nodeName,
+                                                                    keyWithin(nodeName, key), value);
+  if (status == KEPO_GRV_NO_MEMORY) throw std::bad_alloc();
+  return status;
+}
+
+int readRaw(void *handle, const char *nodeName, const char *nodeKey, node_value_t *param_value) {
+  DROV_REQUIRE(nodeName != NULL && nodeKey != NULL, "get_value_size name is null");
+  return DROV_LOGGED(
+      lookUp(handle, nodeName, nodeKey, param_value),
+      isJson(nodeName) ? "KEPO_GRV_Utils_JsonRead((kepo_grv_json_t)handle, nodeKey, param_value)"
+                       : "KEPO_GRV_Graph_GetNodeValue((kepo_graph_t)handle, nodeName, de_param.c_str(), param_value)");
 }
 
 // A value that frees the strings which a JSON file has handed out. Their array stays the file's.
@@ -59,25 +73,14 @@ int findAndCopy(void *handle, const char *nodeName, const char *nodeKey, uint32_
                      "get_and_check_value(paramValue, nodeKey, desireType, prm, verifyArrayLen)");
 }
 
-struct ListKind {
-  uint32_t type;
-  const char *condition;
-  const char *message;
-};
-
-template <class Stored, class Element>
-int readList(void *handle, const char *nodeName, const char *nodeKey, const ListKind &kind, std::vector<Element> *out) {
-  DROV_REQUIRE(nodeName != NULL && out != NULL, "list argument is null");
-  out->clear();
-  Value value(nodeName);
-  ALG_CHECK_STATUS(get_value_size(handle, nodeName, nodeKey, &value));
-  DROV_REQUIRE_TEXT(value.type == kind.type, kind.condition, kind.message);
-  const auto *const first = static_cast<const Stored *>(value.data.address), *const last = first + value.count;
-  if constexpr (std::is_pointer_v<Stored>) DROV_REQUIRE(std::count(first, last, nullptr) == 0, "no memory for a text");
-  return yra::models::guarded([&] {
-    *out = std::vector<Element>(first, last);
-    return 0;
-  });
+int readChecked(void *handle, const char *nodeName, const char *nodeKey, uint32_t desireType, void *prm,
+                uint32_t verifyArrayLen) {
+  DROV_REQUIRE(nodeName != NULL && nodeKey != NULL, "kepo_get_value name is null");
+  return DROV_LOGGED(
+      findAndCopy(handle, nodeName, nodeKey, desireType, prm, verifyArrayLen),
+      isJson(nodeName)
+          ? "get_grv_json_value((kepo_grv_json_t)handle, nodeKey, desireType, prm, verifyArrayLen)"
+          : "get_grv_graph_value((kepo_graph_t)handle, nodeName, de_param.c_str(), desireType, prm, verifyArrayLen)");
 }
 
 // Reads a parameter into a target of any kind.
@@ -86,31 +89,44 @@ struct Reader {
   const char *node;
   const char *key;
 
-  int operator()(int32_t *out) const { return kepo_get_value(handle, node, key, KEPO_ValueInt, out, 0); }
-  int operator()(float *out) const { return kepo_get_value(handle, node, key, KEPO_ValueFloat, out, 0); }
-  int operator()(std::vector<int32_t> *out) const { return kepo_get_batch_int_value(handle, node, key, out); }
-  int operator()(std::vector<float> *out) const { return kepo_get_batch_float_value(handle, node, key, out); }
-  int operator()(Names *out) const { return kepo_get_batch_string_value(handle, node, key, out); }
+  int operator()(int32_t *out) const { return readChecked(handle, node, key, KEPO_ValueInt, out, 0); }
+  int operator()(float *out) const { return readChecked(handle, node, key, KEPO_ValueFloat, out, 0); }
+  int operator()(std::vector<int32_t> *out) const {
+    return list<int32_t>(KEPO_ValueArrayInt, "(paramValue.type == KEPO_ValueArrayInt)", "type is array int", out);
+  }
+  int operator()(std::vector<float> *out) const {
+    return list<float>(KEPO_ValueArrayFloat, "(paramValue.type == KEPO_ValueArrayFloat)", "type is array float", out);
+  }
+  int operator()(Names *out) const {
+    return list<const char *>(KEPO_ValueArrayString, "(paramValue.type == KEPO_ValueArrayString)",
+                              "type is array string", out);
+  }
+
+  template <class Stored, class Element>
+  int list(uint32_t type, const char *condition, const char *message, std::vector<Element> *out) const {
+    DROV_REQUIRE(node != NULL && out != NULL, "list argument is null");
+    out->clear();
+    Value value(node);
+    ALG_CHECK_STATUS(readRaw(handle, node, key, &value));
+    DROV_REQUIRE_TEXT(value.type == type, condition, message);
+    const auto *const first = static_cast<const Stored *>(value.data.address), *const last = first + value.count;
+    if constexpr (std::is_pointer_v<Stored>) {
+      if (std::count(first, last, nullptr) != 0) throw std::bad_alloc();  // a text that could not be copied
+    }
+    *out = std::vector<Element>(first, last);
+    return 0;
+  }
 };
 
 }  // namespace
 
 int get_value_size(void *handle, const char *nodeName, const char *nodeKey, node_value_t *param_value) {
-  DROV_REQUIRE(nodeName != NULL && nodeKey != NULL, "get_value_size name is null");
-  return DROV_LOGGED(
-      lookUp(handle, nodeName, nodeKey, param_value),
-      isJson(nodeName) ? "KEPO_GRV_Utils_JsonRead((kepo_grv_json_t)handle, nodeKey, param_value)"
-                       : "KEPO_GRV_Graph_GetNodeValue((kepo_graph_t)handle, nodeName, de_param.c_str(), param_value)");
+  return guarded([=] { return readRaw(handle, nodeName, nodeKey, param_value); });
 }
 
 int kepo_get_value(void *handle, const char *nodeName, const char *nodeKey, uint32_t desireType, void *prm,
                    uint32_t verifyArrayLen) {
-  DROV_REQUIRE(nodeName != NULL && nodeKey != NULL, "kepo_get_value name is null");
-  return DROV_LOGGED(
-      findAndCopy(handle, nodeName, nodeKey, desireType, prm, verifyArrayLen),
-      isJson(nodeName)
-          ? "get_grv_json_value((kepo_grv_json_t)handle, nodeKey, desireType, prm, verifyArrayLen)"
-          : "get_grv_graph_value((kepo_graph_t)handle, nodeName, de_param.c_str(), desireType, prm, verifyArrayLen)");
+  return guarded([=] { return readChecked(handle, nodeName, nodeKey, desireType, prm, verifyArrayLen); });
 }
 
 int get_and_check_value(const node_value_t *paramValue, const char *nodeKey, uint32_t desireType, void *prm,
@@ -144,18 +160,15 @@ int get_and_check_value(const node_value_t *paramValue, const char *nodeKey, uin
 }
 
 int kepo_get_batch_float_value(void *handle, const char *nodeName, const char *nodeKey, std::vector<float> *out) {
-  constexpr ListKind kKind{KEPO_ValueArrayFloat, "(paramValue.type == KEPO_ValueArrayFloat)", "type is array float"};
-  return readList<float>(handle, nodeName, nodeKey, kKind, out);
+  return guarded([=] { return Reader{handle, nodeName, nodeKey}(out); });
 }
 
 int kepo_get_batch_int_value(void *handle, const char *nodeName, const char *nodeKey, std::vector<int32_t> *out) {
-  constexpr ListKind kKind{KEPO_ValueArrayInt, "(paramValue.type == KEPO_ValueArrayInt)", "type is array int"};
-  return readList<int32_t>(handle, nodeName, nodeKey, kKind, out);
+  return guarded([=] { return Reader{handle, nodeName, nodeKey}(out); });
 }
 
 int kepo_get_batch_string_value(void *handle, const char *nodeName, const char *nodeKey, Names *out) {
-  constexpr ListKind kKind{KEPO_ValueArrayString, "(paramValue.type == KEPO_ValueArrayString)", "type is array string"};
-  return readList<const char *>(handle, nodeName, nodeKey, kKind, out);
+  return guarded([=] { return Reader{handle, nodeName, nodeKey}(out); });
 }
 
 int yra::models::readParameters(const char *tag, void *handle, const char *nodeName,

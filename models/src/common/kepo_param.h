@@ -15,7 +15,8 @@ extern "C" {
 int get_value_size(void *handle, const char *nodeName, const char *nodeKey, node_value_t *param_value);
 
 // prm: DROV_OX_TEXT_SIZE characters, one number, an array of numbers, or pointers to such texts. An array must be
-// verifyArrayLen long, unless that is 0. DROV_UNKNOWN for a missing key and for another type or length.
+// verifyArrayLen long, unless that is 0. DROV_UNKNOWN for a missing key and for another type or length,
+// DROV_REFUSED when there is no memory.
 int kepo_get_value(void *handle, const char *nodeName, const char *nodeKey, uint32_t desireType, void *prm,
                    uint32_t verifyArrayLen);
 int get_and_check_value(const node_value_t *paramValue, const char *nodeKey, uint32_t desireType, void *prm,
@@ -41,7 +42,8 @@ struct Parameter {
   const char *note = nullptr;
 };
 
-// Reads every row, also behind one that fails, and answers the first failure. The tag is the log's.
+// Reads every row, also behind one that fails, and answers the first failure. The tag is the log's. Throws when
+// there is no memory.
 int readParameters(const char *tag, void *handle, const char *nodeName, std::initializer_list<Parameter> table);
 
 }  // namespace yra::models

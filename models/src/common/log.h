@@ -33,7 +33,11 @@
     if (!(condition)) return DROV_REFUSAL(text, message); \
   } while (0)
 // The same for something that a model's description must give, by the name that it has there.
-#define DROV_NEED(condition, key) DROV_REQUIRE_TEXT(condition, key, "the model lacks it, or it does not fit the rest")
+#define DROV_NEED(condition, key) DROV_NEED_TEXT(condition, key, "the model lacks it, or it does not fit the rest")
+#define DROV_NEED_TEXT(condition, key, message)                                               \
+  do {                                                                                        \
+    if (!(condition)) return ::yra::models::refuseModel(ALG_LOG_TAG, __LINE__, key, message); \
+  } while (0)
 
 // The status of a call, which is logged if it is a failure.
 #define DROV_LOGGED(call, text) ::yra::models::logged(ALG_LOG_TAG, __LINE__, text, call)
@@ -56,6 +60,10 @@ namespace yra::models {
 void logRefusal(const char *tag, int line, const char *condition, const char *message);
 int logged(const char *tag, int line, const char *call, int status);
 void logException(const char *what);
+// Logs a refusal, notes it as the fault of the loading, and is DROV_REFUSED.
+int refuseModel(const char *tag, int line, const char *key, const char *message);
+// The status of a function that loads a model. After a failure the noted fault, if any, becomes the log's last line.
+int endLoading(const char *tag, int status);
 
 // Runs the work of a plain function. What it throws, which is a lack of memory, becomes DROV_REFUSED.
 template <class F>

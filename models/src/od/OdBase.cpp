@@ -55,7 +55,9 @@ int OdBase::parse_alg_param() {
         ignoreCheckRow()});
   ALG_CHECK_STATUS(needTypes());
   ALG_CHECK_STATUS(layers_.check(log_tag_, bottom_names_.size()));
-  DROV_NEED(checkClassCount() == 0, "/param/classes/num");
+  // A class count that differs is logged, but the decoding needs no more than types for all classes.
+  DROV_NEED(checkClassCount() == 0 || class_num_ < 1 || hasTypes(class_num_ - 1), "/param/classes/num");
+  ALG_CHECK_STATUS(needYoloResults(log_tag_, engine(), bottom_names_));
   DROV_NEED(kepo_get_model_src_thresh(engine(), &bottom_names_, &layers_.src_thresh) == 0, "/param/bottom");
   return Show();
 }

@@ -2,84 +2,111 @@
 #include "models/src/od/PromptManager.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <fstream>
-#include <nlohmann/json.hpp>
 #include <stdexcept>
 
 #include "models/src/common/log.h"
 #include "sdk/core/env.h"
-#include "sdk/core/immortal.h"
+#include "sdk/core/json.h"
 
 // Prints why the features cannot be copied, and ends the function.
-#define COPY_FAILS(format, ...)                         \
-  return printf(DROV_RED(format), ##__VA_ARGS__), int { \
-    DROV_FAILED                                         \
-  }
+#define COPY_FAILS(format, ...)              \
+  do {                                       \
+    printf(DROV_RED(format), ##__VA_ARGS__); \
+    return DROV_FAILED;                      \
+  } while (0)
 
 namespace yra::models {
 
-using Document = nlohmann::json;
+namespace {
 
-// Throws what is wrong with the document.
+// These read the value that belongs to the key, and throw for one of another kind.
+
+[[noreturn]] void refuseKind(const char *key, const char *kind) {
+  throw std::invalid_argument(std::string("JSON type error: \"") + key + "\" must be " + kind);
+}
+
+const char *textOf(const Json &value, const char *key) {
+  if (!value.text()) refuseKind(key, "text");
+  return value.text();
+}
+
+int32_t integerAt(const Json &node, const char *key) {
+  const std::optional<int64_t> number = node[key].int64();
+  if (!number || *number < INT32_MIN || *number > INT32_MAX) refuseKind(key, "an integer of 32 bits");
+  return static_cast<int32_t>(*number);
+}
+
+const std::vector<Json> &itemsOf(const Json &list, const char *key) {
+  if (!list.isArray()) refuseKind(key, "an array");
+  return list.items();
+}
+
+// Empty when the node has no such member.
+const std::vector<Json> &listAt(const Json &node, const char *key) {
+  return node.find(key) ? itemsOf(node[key], key) : node[key].items();
+}
+
+void appendFloats(const std::vector<Json> &values, const char *key, std::vector<float> &out) {
+  for (const Json &value : values) {
+    const std::optional<double> number = value.real();
+    if (!number || std::abs(*number) > FLT_MAX) refuseKind(key, "made of floats");
+    out.push_back(static_cast<float>(*number));
+  }
+}
+
+}  // namespace
+
+// Throws std::invalid_argument with what is wrong with the document.
 class PromptParser {
  public:
   explicit PromptParser(PromptManager &manager) : m_(manager) {}
 
-  void parse(const Document &root) {
-    m_.version_ = root.value("Version", "V0.0.0");
-    m_.solution_ = root.value("Solution", "default");
-    m_.dimension_ = root.contains("FeatureDim") ? integer(root.at("FeatureDim")) : 768;
+  void parse(const Json &root) {
+    m_.version_ = root.find("Version") ? textOf(root["Version"], "Version") : "V0.0.0";
+    m_.solution_ = root.find("Solution") ? textOf(root["Solution"], "Solution") : "default";
+    m_.dimension_ = root.find("FeatureDim") ? integerAt(root, "FeatureDim") : 768;
     if (m_.dimension_ <= 0) throw std::invalid_argument("FeatureDim must be positive");
-    for (const Document &type : listAt(root, "ObjTypeMap")) parseType(type);
-    if (root.contains("FeaturePadding")) parsePadding(root.at("FeaturePadding"));
+    for (const Json &type : listAt(root, "ObjTypeMap")) parseType(type);
+    if (root.find("FeaturePadding")) parsePadding(root["FeaturePadding"]);
   }
 
  private:
-  static int32_t integer(const Document &value) {
-    const double number = value.get<double>();
-    if (!(number >= INT32_MIN && number <= INT32_MAX)) throw std::invalid_argument("number out of range");
-    return static_cast<int32_t>(number);
-  }
-
-  // Empty when the node has no such member.
-  static const Document::array_t &listAt(const Document &node, const char *key) {
-    static const Immortal<Document::array_t> kEmpty;
-    return node.contains(key) ? node.at(key).get_ref<const Document::array_t &>() : *kEmpty;
-  }
-
-  void parseType(const Document &type) {
-    concept_objmap_entry entry{"", type.at("Label").get<std::string>(), "rejudge", integer(type.at("Key")), 0};
+  void parseType(const Json &type) {
+    concept_objmap_entry entry{"", textOf(type["Label"], "Label"), "rejudge", integerAt(type, "Key"), 0};
     parse_prompt_features(type, entry);
-    for (const Document &attribute : listAt(type, "Attribute")) {
-      entry.attr_name = attribute.at("AttrName").get<std::string>();
-      for (const Document &item : listAt(attribute, "AttrMap")) {
-        entry.attr_key = integer(item.at("Key"));
+    for (const Json &attribute : listAt(type, "Attribute")) {
+      entry.attr_name = textOf(attribute["AttrName"], "AttrName");
+      for (const Json &item : listAt(attribute, "AttrMap")) {
+        entry.attr_key = integerAt(item, "Key");
         parse_prompt_features(item, entry);
       }
     }
   }
 
-  void parse_prompt_features(const Document &node, concept_objmap_entry entry) {
-    if (!node.contains("features") || !node.contains("prompts")) return;
-    const Document::array_t &features = listAt(node, "features"), &prompts = listAt(node, "prompts");
+  void parse_prompt_features(const Json &node, concept_objmap_entry entry) {
+    if (!node.find("features") || !node.find("prompts")) return;
+    const std::vector<Json> &features = listAt(node, "features"), &prompts = listAt(node, "prompts");
     if (features.size() != prompts.size()) throw std::invalid_argument("Mismatched feature/prompt count for node");
     for (size_t i = 0; i < features.size(); ++i) {
-      const auto &values = features[i].get_ref<const Document::array_t &>();
+      const std::vector<Json> &values = itemsOf(features[i], "features");
       if (values.size() != static_cast<size_t>(m_.dimension_))
         throw std::invalid_argument("Inconsistent feature dimension");
-      for (const Document &value : values) m_.features_.push_back(value.get<float>());
-      entry.prompt = prompts[i].get<std::string>();
+      appendFloats(values, "features", m_.features_);
+      entry.prompt = textOf(prompts[i], "prompts");
       m_.prompts_.push_back(entry);
     }
   }
 
-  void parsePadding(const Document &padding) {
+  void parsePadding(const Json &padding) {
     using std::to_string;
-    if (padding.contains("Mode")) m_.padding_mode_ = integer(padding.at("Mode"));
-    if (padding.contains("Paddings")) m_.paddings_ = integer(padding.at("Paddings"));
+    if (!padding.isObject()) refuseKind("FeaturePadding", "an object");
+    if (padding.find("Mode")) m_.padding_mode_ = integerAt(padding, "Mode");
+    if (padding.find("Paddings")) m_.paddings_ = integerAt(padding, "Paddings");
     if (m_.paddings_ < 0) throw std::invalid_argument("FeaturePadding paddings must not be negative");
-    for (const Document &value : listAt(padding, "Features")) m_.padding_features_.push_back(value.get<float>());
+    appendFloats(listAt(padding, "Features"), "Features", m_.padding_features_);
     const size_t count = m_.padding_features_.size(), rows = count / m_.dimension_;
     if (count == 0) return;
     if (count % m_.dimension_ != 0) {
@@ -132,21 +159,24 @@ void compareWithLast(std::ifstream &file, const float *feature, int32_t length) 
 
 }  // namespace
 
-int PromptManager::parse_prompt_config(const std::string &text) {
+int PromptManager::parse_prompt_config(const std::string &path) {
   *this = {};
+  Json root;
+  std::string why;
+  const Json::Load loaded = root.load(path.c_str(), &why);
+  if (loaded == Json::Load::kNoFile) {
+    printf(DROV_RED("Failed to open file: %s\n"), path.c_str());
+    return DROV_REFUSED;
+  }
+  if (loaded == Json::Load::kNotJson) DROV_FAIL(DROV_REFUSED, "JSON parse error: %s\n", why.c_str());
   try {
     PromptManager parsed;
-    PromptParser(parsed).parse(Document::parse(text));
+    PromptParser(parsed).parse(root);
     *this = std::move(parsed);
     return 0;
-  } catch (const Document::parse_error &error) {
-    DROV_LOG_ERR("JSON parse error: %s\n", error.what());
-  } catch (const Document::exception &error) {
-    DROV_LOG_ERR("JSON type error: %s\n", error.what());
   } catch (const std::invalid_argument &error) {
-    DROV_LOG_ERR("%s\n", error.what());
+    DROV_FAIL(DROV_REFUSED, "%s\n", error.what());
   }
-  return DROV_REFUSED;
 }
 
 void PromptManager::truncate(size_t count) {

@@ -16,8 +16,8 @@ struct concept_objmap_entry {
 
 class PromptManager {
  public:
-  // Reads the text of a "prompt_manager.json". DROV_REFUSED, with the reason in the log, for a text that is none.
-  int parse_prompt_config(const std::string &text);
+  // Reads a "prompt_manager.json". DROV_REFUSED, with the reason in the log, for a file that is none.
+  int parse_prompt_config(const std::string &path);
   // Prints for each prompt the two whose features are most like its own. With FEAT_COMPARE set, also compares the
   // features with those that the last run left in "last_feat.bin".
   int autoCheck() const;

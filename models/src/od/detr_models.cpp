@@ -34,7 +34,17 @@ int QueryDetector::setUp() {
   DROV_NEED(!do_nms_ || !nms_thresh_.empty(), "/param/classes/nms_thresh");
   DROV_NEED(grv_model_->output_names.size() >= 2, "output_names[1]");
   DROV_NEED(grv_model_->width > 0 && grv_model_->height > 0, "net input size");
+  FloatBlob logits, boxes;
+  ALG_CHECK_STATUS(readOutputs(logits, boxes));
   return takeBlock({maxObjects()});
+}
+
+int QueryDetector::readOutputs(FloatBlob &logits, FloatBlob &boxes) const {
+  const Names &names = grv_model_->output_names;
+  DROV_REQUIRE_TEXT(logits.read(engine(), names[0]) == 0 && boxes.read(engine(), names[1]) == 0,
+                    "status == KEPO_GRV_SOK", "the outputs cannot be read");
+  DROV_REQUIRE(boxes.valuesPerEntry() >= size_t{4} * logits.channels(), "each query needs a box");
+  return 0;
 }
 
 void QueryDetector::collect(const float *logits, const float *boxes, int32_t queries, int32_t classes, int32_t active) {
@@ -74,11 +84,8 @@ int QueryDetector::PostDecode(Inputs input, Outputs output, int32_t bs) {
   auto &list = recordOf<zqyra_od_output_v2_t>(output[0]);
   DROV_REQUIRE(list.objects != NULL, "objects is null");
   FloatBlob logits, boxes;
-  const Names &names = grv_model_->output_names;
-  DROV_REQUIRE_TEXT(logits.read(engine(), names[0]) == 0 && boxes.read(engine(), names[1]) == 0,
-                    "status == KEPO_GRV_SOK", "the outputs cannot be read");
+  ALG_CHECK_STATUS(readOutputs(logits, boxes));
   const int32_t queries = logits.channels(), classes = logits.height();
-  DROV_REQUIRE(boxes.valuesPerEntry() >= size_t{4} * queries, "each query needs a box");
   if (refusesRegions_ && input[0].roi_nr > 1) DROV_FAIL(0, "roi_nr > 1, not support now");
   Placement placement;
   ALG_CHECK_STATUS(placePicture(grv_model_->width, grv_model_->height, placement));
@@ -194,10 +201,10 @@ int ConceptDetr::setUp() {
 
 int ConceptDetr::loadPrompts() {
   const std::string path = sideFile("prompt_manager.json");
-  std::ifstream file(path);
-  if (!file) DROV_FAIL(DROV_FAILED, "Prompt json file %s does not exist, please check it!\n", path.c_str());
+  if (!std::ifstream(path))
+    DROV_FAIL(DROV_FAILED, "Prompt json file %s does not exist, please check it!\n", path.c_str());
   printf(DROV_GREEN("Found prompt_manager.json: %s, will creating prompt_manager.\n"), path.c_str());
-  DROV_CALL(prompt_manager_.parse_prompt_config({std::istreambuf_iterator<char>(file), {}}));
+  DROV_CALL(prompt_manager_.parse_prompt_config(path));
   DROV_CALL_TEXT(prompt_manager_.autoCheck(), "prompt_manager_->autoCheck()");
   const auto count = static_cast<int32_t>(prompt_manager_.prompts().size());
   if (count > class_num_) {

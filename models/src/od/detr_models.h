@@ -2,6 +2,7 @@
 // its box. They run one picture at a time.
 #pragma once
 
+#include "models/src/common/kepo_engine.h"
 #include "models/src/od/OdBase.h"
 #include "models/src/od/PromptManager.h"
 
@@ -31,6 +32,7 @@ class QueryDetector : public OdBase {
     int32_t index;
   };
 
+  int readOutputs(FloatBlob &logits, FloatBlob &boxes) const;
   void collect(const float *logits, const float *boxes, int32_t queries, int32_t classes, int32_t active);
   void suppress();
 

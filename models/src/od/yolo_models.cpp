@@ -49,6 +49,7 @@ int YoloWorld::parse_alg_param() {
         {"/param/class_base", &class_base, "/param/class_base not set, default set class_base=0"},
         {"/param/classes/obj_index", &obj_index, ""}});
   ALG_CHECK_STATUS(checkClassCount());
+  ALG_CHECK_STATUS(needYoloResults(log_tag_, engine(), bottom_names_));
   DROV_CALL(kepo_get_model_src_thresh(engine(), &bottom_names_, &layers_.src_thresh));
   DROV_CALL_TEXT(renameClasses(obj_index, class_base), "YoloWorld::ModidiedClassName_()");
   return Show();

@@ -66,7 +66,7 @@ int MaskOutliner::closing_morphology_delete_vertex(const float *coefficients, co
 int MaskOutliner::create_inner_img_first_frames(int32_t width, int32_t height) {
   if (width == width_ && height == height_) return 0;
   if (width_ != 0) DROV_FAIL(DROV_UNKNOWN, "Feature images's size changed, ERROR!!!\n");
-  DROV_REQUIRE(std::min(width, height) >= 2 && std::max(width, height) <= INT16_MAX / 2, "mat check failed\n");
+  DROV_REQUIRE(takesGrid(width, height), "mat check failed\n");
   const size_t cells = size_t{1} * width * height;
   logits_.resize(width);
   mask_.resize(cells);

@@ -13,6 +13,11 @@ class MaskOutliner {
  public:
   static constexpr size_t kMaxPoints = 10;
 
+  // Whether prototypes of this size can be enlarged, and their points held in 16 bits.
+  static bool takesGrid(int32_t width, int32_t height) {
+    return std::min(width, height) >= 2 && std::max(width, height) <= INT16_MAX / 2;
+  }
+
   // Both handles must outlive it.
   MaskOutliner(void *utils_handle, zqyra_utils_mem_hndl_s *memory) : utils_handle_(utils_handle), memory_(memory) {}
 

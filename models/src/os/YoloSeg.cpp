@@ -46,12 +46,18 @@ int YoloSeg::setUp() {
   ALG_CHECK_STATUS(needTypes());
   ALG_CHECK_STATUS(layers_.check(log_tag_, bottom_names_.size()));
   DROV_NEED(max_od_num_ >= 1, "/param/max_od_num");
+  if (max_od_num_ > kMaxInstances) {
+    DROV_LOG_ERR("[drov_od] inner_tmp_obj is not enough: %d[%d], please increase it!\n", max_od_num_, kMaxInstances);
+    return refuseModel(ALG_LOG_TAG, __LINE__, "/param/max_od_num", "it must be at most 200");
+  }
   DROV_NEED(!masksc_.empty(), "/param/masksc");
   DROV_NEED(!maskkp_.empty(), "/param/maskkp");
   ALG_CHECK_STATUS(measureHeads());
-  for (const std::string &name : bottom_names_) DROV_NEED(kepo_engine_get_mat(engine(), name.c_str()), "/param/bottom");
+  ALG_CHECK_STATUS(needYoloResults(log_tag_, engine(), bottom_names_));
   // Only a question for the thresholds needs nodes that are named like their results.
-  if (kepo_get_model_src_thresh(engine(), &bottom_names_, &layers_.src_thresh) != 0) layers_.src_thresh.clear();
+  const int status = kepo_get_model_src_thresh(engine(), &bottom_names_, &layers_.src_thresh);
+  if (status == DROV_REFUSED) return status;
+  if (status != 0) layers_.src_thresh.clear();
 
   ALG_CHECK_STATUS(takeBlock({max_od_num_}));
   ALG_CHECK_STATUS(makeUtilsHandle("yolo_md"));
@@ -70,8 +76,9 @@ int YoloSeg::measureHeads() {
   }
   FloatBlob coefficients, prototypes;
   ALG_CHECK_STATUS(readMaskBlobs(coefficients, prototypes));
-  DROV_REQUIRE_TEXT(coefficients.height() == first_cells_.back(), "/param/masksc",
-                    "its height must be the number of all heads' cells");
+  DROV_NEED_TEXT(coefficients.height() == first_cells_.back(), "/param/masksc",
+                 "its height must be the number of all heads' cells");
+  DROV_NEED(MaskOutliner::takesGrid(prototypes.width(), prototypes.height()), "/param/maskkp");
   coefficients_.resize(coefficients.channels());
   return 0;
 }
@@ -79,8 +86,8 @@ int YoloSeg::measureHeads() {
 int YoloSeg::readMaskBlobs(FloatBlob &coefficients, FloatBlob &prototypes) const {
   DROV_NEED(coefficients.read(engine(), masksc_[0]) == 0, "/param/masksc");
   DROV_NEED(prototypes.read(engine(), maskkp_[0]) == 0 && prototypes.hasDenseRows(), "/param/maskkp");
-  DROV_REQUIRE_TEXT(coefficients.channels() == prototypes.channels(), "/param/maskkp",
-                    "needs a plane for each coefficient");
+  DROV_NEED_TEXT(coefficients.channels() == prototypes.channels(), "/param/maskkp",
+                 "needs a plane for each coefficient");
   return 0;
 }
 
@@ -129,14 +136,10 @@ bool YoloSeg::passesSizeFilter(const zqyra_rect_tag &box, const zqyra_image_info
 }
 
 int YoloSeg::yolo_base_post(Inputs input, zqyra_od_output_v2_t &detections) {
-  if (max_od_num_ > kMaxInstances) {
-    DROV_FAIL(DROV_FAILED, "[drov_od] inner_tmp_obj is not enough: %d[%d], please increase it!\n", max_od_num_,
-              kMaxInstances);
-  }
   detections.objects = objects_.data();
   const drov_ox_output_entry_t entry{"od", &detections};
-  return YoloDecoder{log_tag_, engine(), bottom_names_, layers_, obj_type_, sub_type_, max_od_num_}.decode(input,
-                                                                                                           &entry, 1);
+  const YoloDecoder decoder{log_tag_, engine(), bottom_names_, layers_, obj_type_, sub_type_, max_od_num_};
+  return decoder.decode(input, &entry, 1);
 }
 
 // False when the blob has no such cell.

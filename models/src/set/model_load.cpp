@@ -9,6 +9,7 @@
 #include "models/src/set/model_debug.h"
 #include "models/src/set/model_files.h"
 #include "sdk/core/env.h"
+#include "sdk/core/load_fault.h"
 
 using namespace yra::models;
 
@@ -102,17 +103,19 @@ int create_alg_inner(drov_ox_model_t *model, const char *model_file, int mode) {
   }
   void *const handle = node_name == kJsonNode ? static_cast<void *>(model->hJson) : model->hGraph;
   const auto readText = [&](const char *key, char *text) {
-    return kepo_get_value(handle, node_name.c_str(), key, KEPO_ValueString, text, 0) == 0;
+    return kepo_get_value(handle, node_name.c_str(), key, KEPO_ValueString, text, 0);
   };
 
   char str_alg_type[DROV_OX_TEXT_SIZE] = {};
-  if (!readText("/param/alg_type", str_alg_type))
+  if (readText("/param/alg_type", str_alg_type) != 0)
     logRefusal(ALG_LOG_TAG, __LINE__, "get_alg_type", "alg_type get failed");
   AlgBase *const alg = model->alg = createAlg(str_alg_type).release();
   DROV_REQUIRE(alg != NULL, "please check class /alg_type: ****  in register_table");
   for (const auto &[key, text] :
        {std::pair{"/param/version", model->version}, {"/param/description", model->description}}) {
-    if (!readText(key, text)) printf(DROV_YELLOW("cannot find %s please check grv json config \n"), key);
+    const int status = readText(key, text);
+    if (status == DROV_REFUSED) return status;
+    if (status != 0) printf(DROV_YELLOW("cannot find %s please check grv json config \n"), key);
   }
   DROV_CALL(alg->Create(str_alg_type, node_name, model));
   return 0;
@@ -170,11 +173,12 @@ int drov_ox_model_create(drov_ox_model_t *model, const char *model_file, const c
   DROV_REQUIRE(key != NULL, "drov_ox_model_create key is null");
   DROV_REQUIRE(param != NULL, "drov_ox_model_create param is null");
   DROV_REQUIRE(strlen(model_file) >= 4, "drov_ox_model_create model_file is too short");
+  yra::forgetLoadFault();
   model->grv_param = param;
   model->max_obj_num = param->max_obj_num;
   const int status = guarded([=] { return load(model, model_file, key); });
   if (status != 0) unload(model);
-  return status;
+  return endLoading(ALG_LOG_TAG, status);
 }
 
 int drov_ox_model_destroy(drov_ox_model_t *model) {

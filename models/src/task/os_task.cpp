@@ -14,13 +14,15 @@
 #include "models/src/set/model_files.h"
 #include "models/src/task/debug_commands.h"
 #include "sdk/core/env.h"
+#include "sdk/core/load_fault.h"
 
 using namespace yra::models;
 
 namespace {
 
-constexpr uint64_t kMaskReserve = 32 << 20, kAlignmentLoss = Arena::kAlignment - 1;
-static_assert(DROV_OX_MAX_BATCH_SIZE * sizeof(InstanceStorage) + kAlignmentLoss <= kMaskReserve);
+// The most that the masks of a call may take. A task takes only what its model needs of this.
+constexpr uint64_t kMaskReserve = 32 << 20;
+constexpr uint64_t kAlignmentLoss = Arena::kAlignment - 1;
 
 struct Areas {
   drov_os_handle_t *handle;
@@ -29,7 +31,7 @@ struct Areas {
   drov_debug_param_t *debug;
   uint32_t *guard;
   zqyra_alg_os_mask_t *mask;
-  uint8_t *reserve;
+  uint8_t *end;
 
   explicit Areas(Arena arena)
       : handle(arena.take<drov_os_handle_t>()),
@@ -38,11 +40,11 @@ struct Areas {
         debug(arena.take<drov_debug_param_t>()),
         guard(arena.take<uint32_t>()),
         mask(arena.take<zqyra_alg_os_mask_t>()),
-        reserve(arena.take<uint8_t>(0)) {}
+        end(arena.take<uint8_t>(0)) {}
 };
 
 uint64_t useSize() {
-  return reinterpret_cast<uintptr_t>(Areas(Arena()).reserve);
+  return reinterpret_cast<uintptr_t>(Areas(Arena()).end);
 }
 
 // Null for what is no task's handle.
@@ -56,7 +58,8 @@ int readKey(const char *modelFile, std::string &key) {
   key = yra::env::get("DROV_OS_KEY").value_or("");
   if (key.empty()) key = keyBeside(modelFile).value_or("");
   if (!key.empty()) return 0;
-  DROV_FAIL(DROV_REFUSED, "no model key: set DROV_OS_KEY, or write it into %s\n", siblingOf(modelFile, ".key").c_str());
+  yra::noteLoadFault("no model key: set DROV_OS_KEY, or write it into %s", siblingOf(modelFile, ".key").c_str());
+  return DROV_REFUSED;
 }
 
 // A model that fails does not keep the command from the others.
@@ -78,24 +81,29 @@ int loadModels(drov_os_handle_t *p_os_handle, const zqyra_alg_os_create_t *prm) 
   return 0;
 }
 
-int prepareMasks(drov_os_handle_t &task, uint8_t *reserve) {
+int prepareResults(drov_os_handle_t &task) {
   // Another class would write its objects through the output's pointer to the mask.
-  DROV_REQUIRE_TEXT(dynamic_cast<OsBase *>(task.p_models->models[0].alg), "/param/alg_type",
-                    "the model does not segment");
+  const AlgBase *const alg = task.p_models->models[0].alg;
+  DROV_NEED_TEXT(dynamic_cast<const OsBase *>(alg), "/param/alg_type", "the model does not segment");
   zqyra_alg_os_mask_t &mask = *task.selfdata;
   tellModels(*task.p_models, KEPO_COM_GET_MASK_INFO, &mask, "os_control_get_mask_info failed");
-  mask.data = reserve;
   const uint64_t pixels = std::min(uint64_t{1} * mask.width * mask.height, kMaskReserve);
   const uint64_t end =
       reinterpret_cast<uintptr_t>(task.p_sys_mem) + useSize() + kAlignmentLoss + DROV_OX_MAX_BATCH_SIZE * pixels;
-  DROV_CALL_TEXT(base_mem_check(end, task.p_sys_mem, ALG_LOG_TAG, task.mem_size),
+  DROV_CALL_TEXT(base_mem_check(end, task.p_sys_mem, ALG_LOG_TAG, useSize() + kMaskReserve),
                  "base_mem_check(buf_tmp_use, p_sys_mem, ALG_MODULE_NAME, mem_size)");
+  // Not zeroed, since results are written before they are read: pages for pictures that never come stay untouched.
+  const uint64_t perPicture = dynamic_cast<const YoloSeg *>(alg) ? sizeof(InstanceStorage) : pixels;
+  task.results = ZQYRA_SDK_Utils_Mem_AllocCpu(task.hMem, DROV_OX_MAX_BATCH_SIZE * perPicture + kAlignmentLoss);
+  DROV_REQUIRE(task.results != NULL, "no memory for the results");
+  mask.data = Arena(task.results).take<uint8_t>();
   return 0;
 }
 
 int release(drov_os_handle_t *p_os_handle) {
   if (p_os_handle->p_models->models[0].alg) DROV_CALL(drov_ox_models_destroy(p_os_handle->p_models));
   p_os_handle->magic_param = 0;
+  if (p_os_handle->results) DROV_CALL(base_mem_free_cpu(p_os_handle->hMem, p_os_handle->results));
   DROV_CALL(base_mem_destroy(p_os_handle->hMem, p_os_handle->p_sys_mem));
   return 0;
 }
@@ -109,7 +117,7 @@ int alloc_mask_data(zqyra_alg_os_output_t *output, int32_t num, const zqyra_alg_
   return 0;
 }
 
-// The model's next picture overwrites its instances. A model that has instances has no masks, and leaves their room.
+// The model's next picture overwrites its instances. A model that has instances has no masks, so they take their place.
 void keepInstances(const drov_os_handle_t &task, int32_t picture, zqyra_alg_os_output_t &output) {
   if (output.num_instances == 0) return;
   InstanceStorage &storage = reinterpret_cast<InstanceStorage *>(task.selfdata->data)[picture];
@@ -186,9 +194,9 @@ int ZQYRA_ALG_OS_DeInit(void) {
 int ZQYRA_ALG_OS_Create(void **ppHandle, const zqyra_alg_os_create_t *prm) {
   DROV_REQUIRE(ppHandle != NULL, "ZQYRA_ALG_OS_Create ppHandle is null");
   DROV_REQUIRE(prm != NULL, "ZQYRA_ALG_OS_Create prm is null");
-  const uint64_t size = useSize() + kMaskReserve;
+  const uint64_t size = useSize() + kAlignmentLoss;
   printf(DROV_YELLOW("[%s] %s total mem size(%d) = use_size(%d) + rev_size(%d)\n"), ALG_LOG_TAG,
-         "ZQYRA_ALG_OS_CalcMemSize", static_cast<int>(size), static_cast<int>(useSize()),
+         "ZQYRA_ALG_OS_CalcMemSize", static_cast<int>(useSize() + kMaskReserve), static_cast<int>(useSize()),
          static_cast<int>(kMaskReserve));
   zqyra_utils_mem_hndl_s *hMem = nullptr;
   void *const p_sys_mem = create_mem_handle_and_malloc(&hMem, ALG_LOG_TAG, size);
@@ -197,15 +205,16 @@ int ZQYRA_ALG_OS_Create(void **ppHandle, const zqyra_alg_os_create_t *prm) {
   const Areas areas{Arena(p_sys_mem)};
   drov_os_handle_t *const task = areas.handle;
   *task = {
-      DROV_OS_HANDLE_MAGIC, p_sys_mem,  size, hMem, areas.param, areas.debug, new (areas.models) drov_ox_models_t{},
-      areas.mask,           areas.guard};
+      DROV_OS_HANDLE_MAGIC, p_sys_mem,   size,   hMem, areas.param, areas.debug, new (areas.models) drov_ox_models_t{},
+      areas.mask,           areas.guard, nullptr};
+  yra::forgetLoadFault();
   const int status = guarded([&] {
     ALG_CHECK_STATUS(loadModels(task, prm));
-    return prepareMasks(*task, areas.reserve);
+    return prepareResults(*task);
   });
   if (status != 0) {
     release(task);
-    return status;
+    return endLoading(ALG_LOG_TAG, status);
   }
   *task->p_mem_check_magic = DROV_OS_HANDLE_MAGIC;
   *ppHandle = task;

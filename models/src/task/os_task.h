@@ -6,7 +6,7 @@
 
 enum : uint32_t { DROV_OS_HANDLE_MAGIC = 0x140ED9 };
 
-// At the start of the task's one block, into which all its pointers lead.
+// At the start of the task's block, into which all its pointers but the last lead.
 struct drov_os_handle_t {
   uint32_t magic_param;
   void *p_sys_mem;
@@ -17,6 +17,7 @@ struct drov_os_handle_t {
   drov_ox_models_t *p_models;
   zqyra_alg_os_mask_t *selfdata;  // the size of a mask, and room for those of a call, or for its instances
   uint32_t *p_mem_check_magic;    // shows an overrun of what lies before it
+  void *results;                  // that room: a second block of the memory handle, as large as the model needs it
 };
 
 extern "C" {

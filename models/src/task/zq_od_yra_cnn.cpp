@@ -9,6 +9,7 @@
 #include "models/src/common/base_io.h"
 #include "models/src/common/log.h"
 #include "models/src/task/os_task.h"
+#include "sdk/core/load_fault.h"
 
 namespace {
 
@@ -110,9 +111,10 @@ int ZQ_OD_YRA_CNN_Create(void **ppHandle, const zqyra_od_algorithm_info_t *info)
   print_drov_ox_version();
   printf(DROV_GREEN("***************************\n"));
   if (isTaken.exchange(true)) DROV_FAIL(DROV_FAILED, "Only Support create once\n");
+  yra::forgetLoadFault();
   const int status = create(ppHandle, *info);
   if (status != 0) isTaken = false;
-  return status;
+  return yra::models::endLoading(ALG_LOG_TAG, status);
 }
 
 int ZQ_OD_YRA_CNN_Destroy(void *pHandle) {

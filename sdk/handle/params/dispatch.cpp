@@ -1,4 +1,5 @@
 // UpdateAlgorithmInfo and its table of codes.
+#include "sdk/core/load_fault.h"
 #include "sdk/handle/obj_types.h"
 #include "sdk/handle/params/params.h"
 #include "sdk/handle/slots.h"
@@ -103,7 +104,12 @@ int ZQYRA_OPU_UpdateAlgorithmInfo(zqyra_common_interface_t *itf, zqyra_kmt_algor
   // The handler that disables a camera takes the lock itself, after it has called the application.
   std::optional<OsaLock> guard;
   if (code->code != ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_ENABLE_CHANNEL) guard.emplace(obj->lock);
+  const bool loadsModel = code->code == ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_INIT;
+  if (loadsModel) yra::forgetLoadFault();
   const int status = code->handler(*obj, *set);
-  if (status != 0) OPU_ERR("%s failed, status:%d", code->name, status);
+  if (status == 0) return 0;
+  OPU_ERR("%s failed, status:%d", code->name, status);
+  if (const yra::LoadFault fault = yra::loadFault(); loadsModel && fault)
+    OPU_ERR("cannot load the model: %s", fault.text);
   return status;
 }
