@@ -46,6 +46,9 @@ TEST_F(Classification, EachHeadFillsItsGroupAndOnlyOcCommonGivesAVerdictAndSwaps
     EXPECT_EQ(memory.attr_num, 3u);
   }
   EXPECT_EQ(load(twoHeads(), "OcCommon", replaced(kTwoHeads, "[0, 2]", "[0, 3]")), DROV_REFUSED);
+  EXPECT_EQ(load({preproc(32, 32, 0), network("net", {kPicture})}, "OcCommon", kCommon + R"(, "bottom": ["seen"])"),
+            DROV_REFUSED)
+      << "The head has more scores than there are types.";
 }
 
 TEST_F(Classification, OcrnnFeedsItsStateBackUntilItIsReset) {

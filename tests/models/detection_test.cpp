@@ -107,6 +107,7 @@ TEST_F(Detection, ADescriptionThatLacksSomethingFailsAtCreateAndNamesIt) {
       {"YoloCommon", replaced(kClasses, "\"sub_type\"", "\"x\""), "/param/classes/sub_type failed"},
       {"YoloCommon", replaced(kClasses, "2,", "3,"), "/param/classes/num failed"},
       {"YoloChange", replaced(kClasses, "boxes", "seen"), "/param/bottom failed"},
+      {"YoloChange", kClasses, "Preproc failed"},
       {"YoloMd", replaced(kHidden, "[\"hid_out\"]", "[\"hid_out\", \"seen\"]"), "/param/hid_out failed"},
       {"YoloMMd", kClasses, "/param/hid_in failed"},
       {"yolocommon", kClasses, "in register_table"},

@@ -42,17 +42,16 @@ int OcBase::checkHead(size_t head, int32_t firstClass) const {
   FloatBlob blob;
   DROV_NEED(blob.read(engine(), bottom_names_[head]) == 0, "/param/bottom");
   DROV_NEED(firstClass >= 0, "/param/pre_class_num");
-  const size_t end = size_t{1} * firstClass + blob.channels();
+  const size_t end = size_t{1} * firstClass + blob.valuesPerEntry();  // Any of them may be the best.
   DROV_NEED(end <= obj_type_.size(), "/param/classes/obj_type");
   DROV_NEED(end <= sub_type_.size(), "/param/classes/sub_type");
   return 0;
 }
 
-int OcBase::bestClass(const FloatBlob &blob, int32_t entry, int32_t firstClass, int32_t &cls_id) {
+int OcBase::bestClass(const FloatBlob &blob, int32_t entry, int32_t &cls_id) {
   blob.copyEntry(entry, scores_);
   cls_id = utils_get_max_cls_with_stride(scores_.data(), blob.sizes, scores_.data(), blob.width());
   DROV_REQUIRE(cls_id >= 0, "get_max_cls_id return must >=0");
-  DROV_NEED(hasTypes(int64_t{firstClass} + cls_id), "/param/classes/obj_type");
   return 0;
 }
 
@@ -106,7 +105,7 @@ int OcGroups::PostProcess(Inputs, Outputs output, int32_t bs) {
       zqyra_drov_oc_obj_t &result = resultOf(output[i]);
       DROV_REQUIRE(result.attrs != NULL, "attribute groups are null");
       int32_t best = 0;
-      ALG_CHECK_STATUS(bestClass(blob, i, pre_class_num_[head], best));
+      ALG_CHECK_STATUS(bestClass(blob, i, best));
       zqyra_drov_oc_attr_t &group = result.attrs[head];
       fillGroup(head, blob.channels(), best, group);
       result.attr_num = heads;
@@ -233,7 +232,7 @@ int OcFeaCls::PostProcess(Inputs, Outputs output, int32_t bs) {
   DROV_CALL(blob.read(engine(), bottom_names_.back(), bs));
   for (int32_t i = 0; i < bs; ++i) {
     int32_t best = 0;
-    ALG_CHECK_STATUS(bestClass(blob, i, 0, best));
+    ALG_CHECK_STATUS(bestClass(blob, i, best));
     zqyra_drov_oc_obj_t &result = resultOf(output[i]);
     result.type = obj_type_[best];
     result.sub_type = sub_type_[best];

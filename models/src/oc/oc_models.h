@@ -23,7 +23,7 @@ class OcBase : public AlgBase {
   // Refuses a head whose classes, from this one on, lack types.
   int checkHead(size_t head, int32_t firstClass) const;
   // Leaves the scores of the entry in scores_.
-  int bestClass(const FloatBlob &blob, int32_t entry, int32_t firstClass, int32_t &cls_id);
+  int bestClass(const FloatBlob &blob, int32_t entry, int32_t &cls_id);
 
   Padding padding_;
   int32_t output_mode_ = 0, softmax_ = 0;  // only shown

@@ -30,7 +30,7 @@ int YoloCommon::resetHiddenState(const zqyra_alg_flush_t *) {
 }
 
 int YoloChange::setUp() {
-  ALG_CHECK_STATUS(needPictureInput());
+  DROV_NEED(grv_model_->preproc_names.size() >= 2, "Preproc");  // one for each picture
   DROV_NEED(grv_model_->input_names.size() >= 2, "input_names[1]");
   return takeBlock({maxObjects(), true});
 }
