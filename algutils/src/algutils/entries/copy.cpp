@@ -1,11 +1,8 @@
 // Entry points of the copies of images and matrices.
-#include "algutils/src/algutils/entries/entry.h"
+#include "algutils/src/algutils/entries/filter_checks.h"
 
 int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num, kepo_image_t *dst) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   for (int32_t i = 0; i < num; ++i) {
     ALG_CHECK(KEPO_Image_Is_Valid(src[i]));
     ALG_CHECK(KEPO_Image_Is_Valid(dst[i]));
@@ -31,10 +28,7 @@ int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num
 }
 
 int ZQYRA_ALG_Utils_MatrixCopy(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   for (int32_t i = 0; i < num; ++i) {
     ALG_CHECK(KEPO_Matrix_Is_Valid(src[i]));
     ALG_CHECK(KEPO_Matrix_Is_Valid(dst[i]));

@@ -3,17 +3,6 @@
 
 #include "algutils/src/algutils/entries/filter_checks.h"
 
-// The window of a blur record. An anchor of -1 is the centre, which only an odd side has.
-#define CHECK_BLUR_WINDOW(P)                                                                        \
-  do {                                                                                              \
-    ALG_CHECK(P->point_x < P->kernel_x && 0 < P->kernel_x && P->kernel_x < 16 && P->point_x >= -1); \
-    ALG_CHECK(P->point_y < P->kernel_y && 0 < P->kernel_y && P->kernel_y < 16 && P->point_y >= -1); \
-    if (P->point_x == -1 || P->point_y == -1) {                                                     \
-      ALG_CHECK((P->kernel_x & 1) == 1);                                                            \
-      ALG_CHECK((P->kernel_y & 1) == 1);                                                            \
-    }                                                                                               \
-  } while (0)
-
 // Each pair is of one shape, has plain rows, and types of which the condition holds.
 #define CHECK_PAIRS(TYPES)                                                                     \
   do {                                                                                         \
@@ -54,14 +43,10 @@ int checkMedianWindow(yra::Where where, const zqyra_alg_utils_medianblur_param_t
 
 int ZQYRA_ALG_Utils_Blur(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                          zqyra_alg_utils_blur_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK_RESERVED(ctrl);
   ALG_CHECK(ctrl->templates != NULL);
-  CHECK_BLUR_WINDOW(ctrl);
+  ALG_CHECK_WINDOW(ctrl);
   ALG_CHECK(ctrl->alpha != 0);
   ALG_CHECK(ctrl->mode >= 0 && ctrl->mode <= ZQYRA_ALG_UTILS_BLUR_BORDER_MODE_SRC_BORDER);
   ALG_CHECK_WHOLE(src, num);
@@ -73,11 +58,7 @@ int ZQYRA_ALG_Utils_Blur(void *handle, const kepo_matrix_t *src, uint32_t num, k
 
 int ZQYRA_ALG_Utils_MedianBlur(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                zqyra_alg_utils_medianblur_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK_RESERVED(ctrl);
   ALG_CHECK_STATUS(checkMedianWindow(YRA_HERE, ctrl));
   ALG_CHECK(ctrl->mode >= 0 && ctrl->mode <= ZQYRA_ALG_UTILS_BLUR_BORDER_MODE_SRC_BORDER);
@@ -102,11 +83,7 @@ int ZQYRA_ALG_Utils_MedianBlur(void *handle, const kepo_matrix_t *src, uint32_t 
 
 int ZQYRA_ALG_Utils_Sobel(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, int32_t dx,
                           int32_t dy, zqyra_alg_utils_sobel_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK(ctrl->ksize > 0 && ctrl->ksize < 32 && (ctrl->ksize & 1));
   ALG_CHECK_TEXT(dx >= 0 && dy >= 0 && (dx > 0 || dy > 0), "dx >= 0 && dy >= 0 && dx + dy > 0");
   ALG_CHECK(dx < ctrl->ksize && dy < ctrl->ksize);
@@ -136,7 +113,7 @@ int ZQYRA_ALG_Utils_LoG(void *handle, const kepo_matrix_t *src, uint32_t num, ke
   ALG_CHECK(laplace_param != NULL);
   ALG_CHECK(num > 0 && num <= 1024);
   ALG_CHECK_RESERVED(blur_param);
-  CHECK_BLUR_WINDOW(blur_param);
+  ALG_CHECK_WINDOW(blur_param);
   ALG_CHECK(blur_param->alpha != 0);
   ALG_CHECK(blur_param->templates != NULL);
   ALG_CHECK(blur_param->mode >= 0 && blur_param->mode <= ZQYRA_ALG_UTILS_BLUR_BORDER_MODE_SRC_BORDER);
@@ -169,11 +146,7 @@ int ZQYRA_ALG_Utils_LoG(void *handle, const kepo_matrix_t *src, uint32_t num, ke
 
 int ZQYRA_ALG_Utils_Canny(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                           zqyra_alg_utils_canny_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK(ctrl->L2gradient == 0 || ctrl->L2gradient == 1);
   ALG_CHECK(ctrl->aperture_size >= 3 && ctrl->aperture_size <= 7 && (ctrl->aperture_size & 1));
   CHECK_PAIRS(src_type == KEPO_MATRIX_8U && dst_type == KEPO_MATRIX_8U);
@@ -213,6 +186,15 @@ int ZQYRA_ALG_Utils_MagAndAng(void *handle, const kepo_matrix_t *src, int32_t nu
   return algutils::run(handle, &AlgUtilsPlatform::MagAndAng, src, num, mag, ang, ctrl);
 }
 
+// One float for each output channel of the convolution.
+#define CHECK_CHANNEL_VECTOR(MATRIX)                                                                 \
+  do {                                                                                               \
+    ALG_CHECK(KEPO_Matrix_Is_Valid(MATRIX));                                                         \
+    ALG_CHECK(KEPO_Matrix_Ndims(MATRIX) == 1);                                                       \
+    ALG_CHECK(KEPO_Matrix_Size(MATRIX, 0) == output_sizes[1]);                                       \
+    ALG_CHECK_TEXT(KEPO_Matrix_Type(MATRIX) == KEPO_MATRIX_32F, #MATRIX "_type == KEPO_MATRIX_32F"); \
+  } while (0)
+
 int ZQYRA_ALG_Utils_Convolution2D(void *handle, kepo_matrix_t input, kepo_matrix_t output, kepo_matrix_t weight,
                                   kepo_matrix_t scale, kepo_matrix_t bias, zqyra_alg_utils_conv2d_param_tag *ctrl) {
   ALG_CHECK(handle != NULL);
@@ -239,17 +221,7 @@ int ZQYRA_ALG_Utils_Convolution2D(void *handle, kepo_matrix_t input, kepo_matrix
   ALG_CHECK_TEXT(KEPO_Matrix_Type(input) == KEPO_MATRIX_32F, "input_type == KEPO_MATRIX_32F");
   ALG_CHECK_TEXT(KEPO_Matrix_Type(output) == KEPO_MATRIX_32F, "output_type == KEPO_MATRIX_32F");
   ALG_CHECK_TEXT(KEPO_Matrix_Type(weight) == KEPO_MATRIX_32F, "weight_type == KEPO_MATRIX_32F");
-  if (scale) {
-    ALG_CHECK(KEPO_Matrix_Is_Valid(scale));
-    ALG_CHECK(KEPO_Matrix_Ndims(scale) == 1);
-    ALG_CHECK(KEPO_Matrix_Size(scale, 0) == output_sizes[1]);
-    ALG_CHECK_TEXT(KEPO_Matrix_Type(scale) == KEPO_MATRIX_32F, "scale_type == KEPO_MATRIX_32F");
-  }
-  if (bias) {
-    ALG_CHECK(KEPO_Matrix_Is_Valid(bias));
-    ALG_CHECK(KEPO_Matrix_Ndims(bias) == 1);
-    ALG_CHECK(KEPO_Matrix_Size(bias, 0) == output_sizes[1]);
-    ALG_CHECK_TEXT(KEPO_Matrix_Type(bias) == KEPO_MATRIX_32F, "bias_type == KEPO_MATRIX_32F");
-  }
+  if (scale) CHECK_CHANNEL_VECTOR(scale);
+  if (bias) CHECK_CHANNEL_VECTOR(bias);
   return algutils::run(handle, &AlgUtilsPlatform::Convolution2D, input, output, weight, scale, bias, ctrl);
 }

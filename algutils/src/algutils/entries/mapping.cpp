@@ -5,6 +5,25 @@
 #include "algutils/include/numbers.h"
 #include "algutils/src/algutils/entries/filter_checks.h"
 
+// A table or a histogram: a vector of 256 entries, or one row of them.
+#define CHECK_256_ENTRIES(MATRIX, NDIM)                           \
+  do {                                                            \
+    ALG_CHECK(NDIM == 1 || NDIM == 2);                            \
+    if (NDIM == 1) ALG_CHECK(KEPO_Matrix_Size(MATRIX, 0) == 256); \
+    if (NDIM == 2) ALG_CHECK(KEPO_Matrix_Size(MATRIX, 0) == 1);   \
+    if (NDIM == 2) ALG_CHECK(KEPO_Matrix_Size(MATRIX, 1) == 256); \
+  } while (0)
+
+// The matrices of a mapping: pairs of 8U planes of one size, and their masks.
+#define CHECK_MASKED_PAIRS(SRC, NUM, MASK, MASK_NUM, DST)             \
+  do {                                                                \
+    for (uint32_t i = 0; i < NUM; ++i) {                              \
+      ALG_CHECK_GREY_PAIR(SRC[i], DST[i]);                            \
+      ALG_CHECK_SAME_SIZE(SRC[i], DST[i]);                            \
+    }                                                                 \
+    ALG_CHECK_STATUS(checkMasks(YRA_HERE, SRC, NUM, MASK, MASK_NUM)); \
+  } while (0)
+
 namespace {
 
 bool isWhole(float value) {
@@ -26,7 +45,7 @@ int checkMasks(yra::Where where, const kepo_matrix_t *src, uint32_t num, const k
   return 0;
 }
 
-// The 16-bit road of ZQYRA_ALG_Utils_LinearMapping.
+// The 16-to-8-bit conversion of ZQYRA_ALG_Utils_LinearMapping.
 int narrowTo8Bits(yra::Where where, void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                   uint32_t maskNum, kepo_matrix_t *dst, const zqyra_alg_utils_linear_mapping_param_tag *ctrl) {
   const float bias = ctrl->bias;
@@ -84,11 +103,7 @@ int ZQYRA_ALG_Utils_Arithmetic(void *handle, const kepo_matrix_t *src1, const ke
 
 int ZQYRA_ALG_Utils_Thresh(void *handle, const kepo_matrix_t *src, kepo_matrix_t *dst, uint32_t num,
                            zqyra_alg_utils_thresh_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK(ctrl->mode >= ZQYRA_ALG_UTILS_THRESH_MODE_BINARY && ctrl->mode <= ZQYRA_ALG_UTILS_THRESH_MODE_ORI_MID_ORI);
   ALG_CHECK_WHOLE(src, num);
   ALG_CHECK_WHOLE(dst, num);
@@ -104,11 +119,7 @@ int ZQYRA_ALG_Utils_Thresh(void *handle, const kepo_matrix_t *src, kepo_matrix_t
 int ZQYRA_ALG_Utils_LinearMapping(void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                                   uint32_t maskNum, kepo_matrix_t *dst,
                                   zqyra_alg_utils_linear_mapping_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK_RESERVED(ctrl);
   if (ctrl->bit16_range != 0) return narrowTo8Bits(YRA_HERE, handle, src, num, mask, maskNum, dst, ctrl);
   const float bias = ctrl->bias;
@@ -119,11 +130,7 @@ int ZQYRA_ALG_Utils_LinearMapping(void *handle, const kepo_matrix_t *src, uint32
   ALG_CHECK(wrap_mode == ZQYRA_ALG_UTILS_DATA_WRAP_MODE_SATURATE ||
             wrap_mode == ZQYRA_ALG_UTILS_DATA_WRAP_MODE_TRUNCATE || wrap_mode == ZQYRA_ALG_UTILS_DATA_WRAP_MODE_ZIGZAG);
   if (maskNum != 0) ALG_CHECK(mask != NULL);
-  for (uint32_t i = 0; i < num; ++i) {
-    ALG_CHECK_GREY_PAIR(src[i], dst[i]);
-    ALG_CHECK_SAME_SIZE(src[i], dst[i]);
-  }
-  ALG_CHECK_STATUS(checkMasks(YRA_HERE, src, num, mask, maskNum));
+  CHECK_MASKED_PAIRS(src, num, mask, maskNum, dst);
   if (maskNum == 0) ALG_CHECK(mask == NULL);
   ALG_CHECK_ALL_ROWS(src, num);
   ALG_CHECK_ALL_ROWS(dst, num);
@@ -133,25 +140,14 @@ int ZQYRA_ALG_Utils_LinearMapping(void *handle, const kepo_matrix_t *src, uint32
 
 int ZQYRA_ALG_Utils_LutMapping(void *handle, const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *mask,
                                uint32_t maskNum, kepo_matrix_t *dst, kepo_matrix_t lut) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   ALG_CHECK(maskNum == 0 || maskNum == 1 || maskNum == num);
   ALG_CHECK(KEPO_Matrix_Is_Valid(lut));
   ALG_CHECK(KEPO_Matrix_Type(lut) == KEPO_MATRIX_8U);
   const int lut_ndim = KEPO_Matrix_Ndims(lut);
-  ALG_CHECK(lut_ndim == 1 || lut_ndim == 2);
-  if (lut_ndim == 1) ALG_CHECK(KEPO_Matrix_Size(lut, 0) == 256);
-  if (lut_ndim == 2) ALG_CHECK(KEPO_Matrix_Size(lut, 0) == 1);
-  if (lut_ndim == 2) ALG_CHECK(KEPO_Matrix_Size(lut, 1) == 256);
-  if (maskNum != 0) ALG_CHECK(mask != NULL);
-  if (maskNum == 0) ALG_CHECK(mask == NULL);
-  for (uint32_t i = 0; i < num; ++i) {
-    ALG_CHECK_GREY_PAIR(src[i], dst[i]);
-    ALG_CHECK_SAME_SIZE(src[i], dst[i]);
-  }
-  ALG_CHECK_STATUS(checkMasks(YRA_HERE, src, num, mask, maskNum));
+  CHECK_256_ENTRIES(lut, lut_ndim);
+  ALG_CHECK_OPTIONAL(mask, maskNum);
+  CHECK_MASKED_PAIRS(src, num, mask, maskNum, dst);
   ALG_CHECK(KEPO_Matrix_Stepi(lut, lut_ndim - 1) == 1);
   ALG_CHECK_ALL_ROWS(src, num);
   ALG_CHECK_ALL_ROWS(dst, num);
@@ -169,17 +165,12 @@ int ZQYRA_ALG_Utils_MaskHideOut(void *handle, const kepo_matrix_t *src, uint32_t
                                 kepo_matrix_t *dst, const kepo_matrix_t *ref, uint32_t refNum, const float *refValue,
                                 uint32_t refValueNum, kepo_matrix_t maskValue) {
   const yra::Where here = YRA_HERE;
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   ALG_CHECK(refNum == 0 || refNum == 1 || refNum == num);
   ALG_CHECK(refValueNum == 0 || refValueNum == 1 || refValueNum == num);
   ALG_CHECK((refNum != 0) + (refValueNum != 0) == 1);
-  if (refNum != 0) ALG_CHECK(ref != NULL);
-  if (refNum == 0) ALG_CHECK(ref == NULL);
-  if (refValueNum == 0) ALG_CHECK(refValue == NULL);
-  if (refValueNum != 0) ALG_CHECK(refValue != NULL);
+  ALG_CHECK_OPTIONAL(ref, refNum);
+  ALG_CHECK_OPTIONAL(refValue, refValueNum);
   ALG_CHECK(KEPO_Matrix_Is_Valid(maskValue));
   ALG_CHECK(KEPO_Matrix_Ndims(maskValue) == 1);
   ALG_CHECK(KEPO_Matrix_Type(maskValue) == KEPO_MATRIX_8U);
@@ -218,8 +209,7 @@ int ZQYRA_ALG_Utils_CalcHist(void *handle, const kepo_matrix_t *src, uint32_t nu
   ALG_CHECK(ctrl != NULL);
   ALG_CHECK(num > 0 && num <= 1024);
   ALG_CHECK(maskNum == 0 || maskNum == 1 || maskNum == num);
-  if (maskNum != 0) ALG_CHECK(mask != NULL);
-  if (maskNum == 0) ALG_CHECK(mask == NULL);
+  ALG_CHECK_OPTIONAL(mask, maskNum);
   ALG_CHECK_RESERVED(ctrl);
   ALG_CHECK(ctrl->uiWSampStepM > 0 && ctrl->uiHSampStepN > 0);
   for (uint32_t i = 0; i < num; ++i) {
@@ -231,10 +221,7 @@ int ZQYRA_ALG_Utils_CalcHist(void *handle, const kepo_matrix_t *src, uint32_t nu
     ALG_CHECK(ctrl->uiWSampStepM < (yra_uint32_t)KEPO_Matrix_Cols(src[i]));
     ALG_CHECK(ctrl->uiHSampStepN < (yra_uint32_t)KEPO_Matrix_Rows(src[i]));
     const int dst_ndim = KEPO_Matrix_Ndims(pHistOut[i]);
-    ALG_CHECK(dst_ndim == 1 || dst_ndim == 2);
-    if (dst_ndim == 1) ALG_CHECK(KEPO_Matrix_Size(pHistOut[i], 0) == 256);
-    if (dst_ndim == 2) ALG_CHECK(KEPO_Matrix_Size(pHistOut[i], 0) == 1);
-    if (dst_ndim == 2) ALG_CHECK(KEPO_Matrix_Size(pHistOut[i], 1) == 256);
+    CHECK_256_ENTRIES(pHistOut[i], dst_ndim);
   }
   ALG_CHECK_STATUS(checkMasks(YRA_HERE, src, num, mask, maskNum, "mask_width == KEPO_Matrix_Size(src[i], src_ndim - 1)",
                               "mask_height == KEPO_Matrix_Size(src[i], src_ndim - 2)"));
@@ -245,10 +232,7 @@ int ZQYRA_ALG_Utils_CalcHist(void *handle, const kepo_matrix_t *src, uint32_t nu
 
 int ZQYRA_ALG_Utils_CLAHE(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                           zqyra_alg_utils_CLAHE_param_tag *ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   ALG_CHECK(ctrl != NULL);
   ALG_CHECK(ctrl->min_val >= 0 && ctrl->max_val <= 255);
   ALG_CHECK(ctrl->min_val < ctrl->max_val);

@@ -1,22 +1,13 @@
 // Entry points of dilation and erosion.
-#include "algutils/src/algutils/entries/entry.h"
+#include "algutils/src/algutils/entries/filter_checks.h"
 
 namespace {
 
 int dilate_erode(void *handle, const kepo_matrix_t *src, int32_t num, kepo_matrix_t *dst,
                  zqyra_alg_utils_dilate_erode_param_tag *ctrl, int32_t dilate) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(ctrl != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH_AND_RECORD(handle, src, num, dst, ctrl);
   ALG_CHECK_RESERVED(ctrl);
-  ALG_CHECK(ctrl->point_x < ctrl->kernel_x && 0 < ctrl->kernel_x && ctrl->kernel_x < 16 && ctrl->point_x >= -1);
-  ALG_CHECK(ctrl->point_y < ctrl->kernel_y && 0 < ctrl->kernel_y && ctrl->kernel_y < 16 && ctrl->point_y >= -1);
-  if (ctrl->point_x == -1 || ctrl->point_y == -1) {
-    ALG_CHECK((ctrl->kernel_x & 1) == 1);
-    ALG_CHECK((ctrl->kernel_y & 1) == 1);
-  }
+  ALG_CHECK_WINDOW(ctrl);
   ALG_CHECK(ctrl->binary_value >= 0 && ctrl->binary_value <= 255);
   for (int32_t i = 0; i < num; ++i) {
     ALG_CHECK_SAME_SHAPE(src[i], dst[i]);

@@ -57,10 +57,7 @@ int checkScatterPair(yra::Where where, const kepo_matrix_t *src, const kepo_matr
 int ZQYRA_ALG_Utils_ClipRectangle(void *handle, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                   zqyra_rect_tag *dst_rect, uint32_t num_rect,
                                   zqyra_alg_utils_clip_rectangle_param_tag *ctrl, uint32_t num_ctrl) {
-  ALG_CHECK(handle != NULL);
-  ALG_CHECK(src != NULL);
-  ALG_CHECK(dst != NULL);
-  ALG_CHECK(num > 0 && num <= 1024);
+  ALG_CHECK_BATCH(handle, src, num, dst);
   ALG_CHECK(ctrl != NULL);
   ALG_CHECK(num_ctrl == 1 || num_ctrl == num);
   for (uint32_t i = 0; i < num_ctrl; ++i) {
