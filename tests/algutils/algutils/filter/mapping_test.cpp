@@ -204,6 +204,21 @@ TEST_F(Mapping, SixteenBitsBecomeEight) {
   EXPECT_EQ(linear(src, dst, {0.5, 0, 1, 0, {}}), -2);
 }
 
+// A large picture goes through fixed point at some gains, and must not at the others.
+TEST_F(Mapping, EveryMagnitudeIsRoundedAsInSinglePrecision) {
+  constexpr int kSide = 512;
+  for (const uint32_t type : {k16U, k16S}) {
+    const auto value = [type](int y, int x) { return (y * kSide + x) % 65536 - (type == k16S ? 32768 : 0); };
+    Picture src(kSide, kSide, type, table(kSide, kSide, value)), dst(kSide, kSide);
+    for (const auto &[scale, divisor] : {std::pair{1.f, 1u}, {1, 200}, {3, 4}, {1, 1024}, {255, 4095}, {1, 999}}) {
+      const auto gain = static_cast<float>(double{scale} / divisor);
+      const auto rounded = [&](int y, int x) { return std::min(std::round(std::abs(value(y, x)) * gain), 255.f); };
+      ASSERT_EQ(linear(src, dst, {scale, 0, divisor, 0, {}}), 0);
+      EXPECT_TRUE(dst.values() == table(kSide, kSide, rounded)) << scale << " / " << divisor;
+    }
+  }
+}
+
 TEST_F(Mapping, MasksChooseWhatIsMapped) {
   constexpr int kWide = 2100;
   const Values values = noise(kWide), chosen = noise(kWide, 0, 1);
