@@ -51,6 +51,13 @@ class AlgUtilsPlatform : public IAlgUtils {
   AlgUtilsACCUnit *get_accunit(int opId) const;
   zqyra_utils_mem_hndl_s *memHandle() const { return context_.mem_handle; }
 
+  // The matrices through which a turn by angle hands its planes to the warp. They are kept so that a call need not make
+  // them; they own no memory, and their addresses mean nothing after the call.
+  struct TurnMatrices {
+    yra::OwnedMatrix src, map, dst;
+  };
+  TurnMatrices turnMatrices;
+
   // One method for each operation, and one that only binds it, for operations that are later called on a unit.
 #define OPERATION(NAME, ID, DISPATCH, UNITS, LISTED, PARAMETERS, ARGUMENTS) \
   int NAME PARAMETERS;                                                      \

@@ -1,4 +1,6 @@
 // The entry points that turn images: by quarters, by any angle, and about a diagonal or an axis.
+#include <cmath>
+
 #include "algutils/include/colorspace.h"
 #include "algutils/src/algutils/common/orientation.h"
 #include "algutils/src/algutils/common/warp/coefficients.h"
@@ -57,44 +59,44 @@ int checkTurnByAngle(Where where, const kepo_image_t *src, uint32_t num, const k
     ALG_CHECK_IN(where, src_matrix_num == KEPO_Image_MatrixNumber(src[i]));
     ALG_CHECK_IN(where, dst_matrix_num == KEPO_Image_MatrixNumber(dst[i]));
   }
+  ALG_CHECK_IN(where, std::isfinite(ctrl->angle));
   return 0;
 }
 
 // An image need not hold a plane as a 2-D matrix of its own, which is what the warp takes.
 int showPlane(yra::OwnedMatrix &matrix, const yra::ImagePlane &plane) {
-  return KEPO_Matrix_Create(matrix.slot(), plane.rows, plane.cols, plane.step,
-                            KEPO_MATRIX_MAKETYPE(KEPO_MATRIX_8U, plane.channels), plane.data, nullptr,
-                            KEPO_BUFFER_F_PTR);
+  return KEPO_Matrix_SmartCreate(matrix.slot(), plane.rows, plane.cols, plane.step,
+                                 KEPO_MATRIX_MAKETYPE(KEPO_MATRIX_8U, plane.channels), plane.data, nullptr,
+                                 KEPO_BUFFER_F_PTR);
 }
 
 // The plane's samples take the border values from firstSample on.
-int turnPlane(void *handle, const yra::ImagePlane &from, const yra::ImagePlane &to, kepo_matrix_t M,
-              const RotateParam &ctrl, int firstSample) {
-  yra::OwnedMatrix src, dst;
+int turnPlane(void *handle, const yra::ImagePlane &from, const yra::ImagePlane &to, const RotateParam &ctrl,
+              int firstSample) {
+  auto &[src, map, dst] = algutils::platformOf(handle)->turnMatrices;
+  double coefficients[6] = {};
   ALG_CHECK_STATUS(showPlane(src, from));
   ALG_CHECK_STATUS(showPlane(dst, to));
-  ALG_CHECK_STATUS(get_rotate_matrix(from.cols, from.rows, to.cols, to.rows, M, ctrl.angle, 1.0));
+  ALG_CHECK_STATUS(
+      KEPO_Matrix_SmartCreate(map.slot(), 2, 3, 0, KEPO_MATRIX_64F, coefficients, nullptr, KEPO_BUFFER_F_PTR));
+  ALG_CHECK_STATUS(get_rotate_matrix(from.cols, from.rows, to.cols, to.rows, map, ctrl.angle, 1.0));
   zqyra_alg_utils_warp_param_tag warp{0, ctrl.border_type, {}, {}};
   std::copy(ctrl.border_value + firstSample, std::end(ctrl.border_value), warp.borderValue);
-  return algutils::run(handle, &AlgUtilsPlatform::WarpAffine, src.slot(), 1u, &M, dst.slot(), &warp);
+  return algutils::run(handle, &AlgUtilsPlatform::WarpAffine, src.slot(), 1u, map.slot(), dst.slot(), &warp);
 }
 
 // A plane that fails does not stop the others.
 int turnByAngle(void *handle, const kepo_image_t *src, uint32_t num, const kepo_image_t *dst, const RotateParam &ctrl) {
-  double coefficients[6] = {};
-  yra::OwnedMatrix M;
-  ALG_CHECK_STATUS(KEPO_Matrix_Create(M.slot(), 2, 3, 0, KEPO_MATRIX_64F, coefficients, nullptr, KEPO_BUFFER_F_PTR));
   int status = 0;
   for (uint32_t i = 0; i < num; ++i) {
-    yra::ImageView from = yra::openImage(src[i], yra::Access::read);
+    const yra::ImageView from = yra::openImage(src[i], yra::Access::read);
     const yra::ImageView to = yra::openImage(dst[i], yra::Access::write);
     if (!from || !to) status |= -1;
     for (int k = 0; k < std::min(from.count, to.count); ++k) {
-      const bool separated = yra::orientation::separate(from.planes[k], to.planes[k]);
-      status |= separated ? turnPlane(handle, from.planes[k], to.planes[k], M, ctrl, k) : -1;
+      status |= turnPlane(handle, from.planes[k], to.planes[k], ctrl, k);
     }
   }
-  return status | M.destroy();
+  return status;
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Flips, turns and transposes of images.
+#include "algutils/include/inner/algutils/param_checker.h"
 #include "tests/algutils/algutils/color/test_image.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
@@ -84,13 +85,31 @@ TEST_F(Orientation, ATurnByARightAngleIsTheQuarterTurnAndCornersGetTheBorder) {
       ASSERT_EQ(rotate(scramble(src), mode == 1 ? same : turned, ctrl), 0) << log.take();
       EXPECT_TRUE(isMapped(src, mode == 1 ? same : turned, mode)) << space << " " << mode;
     }
-    for (const float angle : {kNan, kInfinity, 45.f}) {
-      ctrl.angle = angle;
-      ASSERT_EQ(rotate(src, turned, ctrl), 0);
-    }
+    ctrl.angle = kNan;
+    EXPECT_EQ(refusal(rotate(src, turned, ctrl)), "std::isfinite(ctrl->angle)");
+    ctrl.angle = 180;
+    ASSERT_EQ(rotate(src, same, ctrl) | rotate(same, same, ctrl), 0);
+    EXPECT_EQ(same.plane(0), src.plane(0));
+    ctrl.angle = 45;
+    expectNoAllocationOnceWarm([&] { return rotate(src, turned, ctrl); });
     const bool packed = space == KEPO_YRA_COLORSPACE_RGBA;
     EXPECT_EQ(turned.pixel(packed ? 0 : 1, 0, packed ? 19 : 9), (packed ? Bytes{16, 100, 200, 50} : Bytes{100, 200}));
   }
+}
+
+TEST_F(Orientation, TheCheckerTellsAndTestsTheSizesOfEachMode) {
+  const ParamChecker checker = GetParamCheckerRegistry(ACC_UNIT_C).at("RotateImage");
+  std::string text;
+  EXPECT_EQ(checker(&text, 1), 0);
+  EXPECT_PRED_FORMAT2(testing::IsSubstring, "for i in range(num):\n    KEPO_Image_Is_Valid(src[i])\n", text);
+  TestImage wide(KEPO_YRA_COLORSPACE_Y, 4, 2), tall(KEPO_YRA_COLORSPACE_Y, 2, 4);
+  for (uint32_t mode = 0; mode <= ZQYRA_ALG_UTILS_ROTATE_MODE_NUM; ++mode) {
+    const zqyra_alg_utils_rotate_image_param_tag ctrl{mode, 0, 0, 0, {}, 0, {}, {}};
+    const bool exchanges = mode == 0 || mode == 2, keeps = !exchanges && mode < ZQYRA_ALG_UTILS_ROTATE_MODE_NUM;
+    EXPECT_EQ(checker(&text, 0, wide.list(), 1u, tall.list(), &ctrl), exchanges ? 0 : -2) << mode;
+    EXPECT_EQ(checker(&text, 0, wide.list(), 1u, wide.list(), &ctrl), keeps ? 0 : -2) << mode;
+  }
+  EXPECT_EQ(checker(&text, 0, nullptr, 0u, nullptr, nullptr), -2);
 }
 
 TEST_F(Orientation, Refusals) {
