@@ -99,6 +99,23 @@ TEST_F(Twins, OpticalFlowReadsNothingBehindThePicture) {
   });
 }
 
+TEST_F(Twins, AFailureInTheMiddleOfABatchFlipsNothingTwice) {
+  zqyra_alg_utils_image_flip_param_tag ctrl{0, 1, 0, 0, {}};
+  for (uint32_t good = 0, failed = 1; failed != 0; ++good) {
+    TestImage first(KEPO_YRA_COLORSPACE_Y, 2, 1), second(KEPO_YRA_COLORSPACE_Y, 2, 1);
+    kepo_image_t batch[] = {first.fill({{1, 2}}), second.fill({{1, 2}})};
+    for (const kepo_image_t image : batch) ASSERT_EQ(KEPO_Matrix_ReadWrite_HW(KEPO_Image_Matrix(image, 0)), 0);
+    nvt_host::reset();
+    nvt_host::failCalls(nullptr, good);
+    EXPECT_TRUE(arm.ImageFlip(batch, 2, batch, &ctrl) == 0 || unit.ImageFlip(batch, 2, batch, &ctrl) == 0);
+    failed = nvt_host::failedCalls();
+    nvt_host::reset();
+    EXPECT_TRUE(good > 0 || failed != 0);
+    EXPECT_EQ(first.plane(0), (Bytes{2, 1})) << good;
+    EXPECT_EQ(second.plane(0), (Bytes{2, 1})) << good;
+  }
+}
+
 TEST_F(Twins, RayIntersect) {
   context.mem_handle = static_cast<AlgUtilsPlatform *>(handle)->memHandle();
   expectTwins([](auto &on, Operands &make) {

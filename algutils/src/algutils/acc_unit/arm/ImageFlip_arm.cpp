@@ -5,7 +5,7 @@
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/acc_unit/arm/blocks.h"
-#include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 
 namespace yra::arm {
 
@@ -73,7 +73,8 @@ void image_flip_row_u24_arm(const uint8_t *src, uint8_t *dst, int64_t n) {
 int AlgUtilsACCUnit_ARM::ImageFlip(const kepo_image_t *src, uint32_t num, kepo_image_t *dst,
                                    zqyra_alg_utils_image_flip_param_tag *ctrl) {
   if (!std::all_of(src, src + num, yra::arm::isServed)) return -2;
-  return yra::forEachInBatch(num, [&](uint32_t i) {
-    return yra::orientation::flipImage(src[i], dst[i], *ctrl, yra::arm::image_flip_kernels_arm);
-  });
+  return yra::arm::forEachPairWithFallback(
+      num,
+      [&](uint32_t i) { return yra::orientation::flipImage(src[i], dst[i], *ctrl, yra::arm::image_flip_kernels_arm); },
+      [&](uint32_t i) { return AlgUtilsACCUnit::ImageFlip(src + i, 1, dst + i, ctrl); });
 }

@@ -133,7 +133,11 @@ int PyrLKTracker::calc(const kepo_matrix_t *prev_img, const kepo_matrix_t *next_
     const ImagePlane &prev = prevPyramid[l];
     const ImagePlane derivatives{reinterpret_cast<uint8_t *>(derivatives_), prev.rows, prev.cols, 2,
                                  int64_t{4} * prev.cols};
-    ALG_CHECK_STATUS(calcDeriv(prev, derivatives));
+    if (calcDeriv(prev, derivatives) != 0) {
+      // The next unit tries again, and with points that are tracked in place it must find them as they came.
+      std::copy_n(tracks.prev, num_pts, tracks.next);
+      return -1;
+    }
     trackLevel({l, prev, nextPyramid[l], derivatives}, tracks);
   }
   return 0;
