@@ -23,7 +23,9 @@ int checkOwner(Where where, const AlgUtilsACCUnit &unit, const RayIntersectAccel
 int build(Where where, AlgUtilsACCUnit &unit, RayIntersectAccelHandle **handle, kepo_matrix_t triangles,
           uint32_t buildType, int block, void (*pack)(const Mesh &mesh, uint8_t *copy)) {
   zqyra_utils_mem_hndl_s *const memory = unit.unitContext->mem_handle;
-  const int32_t sizes[] = {(KEPO_Matrix_Size(triangles, 0) + block - 1) / block * block, 3, 3};
+  const int64_t room = (int64_t{KEPO_Matrix_Size(triangles, 0)} + block - 1) / block * block;
+  ALG_CHECK_AT(where, room <= INT32_MAX, "room <= INT32_MAX");
+  const int32_t sizes[] = {static_cast<int32_t>(room), 3, 3};
   OwnedMatrix copy;
   ALG_CHECK_STATUS(reported(where, "Matrix_Create2",
                             KEPO_Matrix_Create2(copy.slot(), 3, sizes, nullptr, KEPO_MATRIX_32F, nullptr, nullptr, 0)));

@@ -1,4 +1,5 @@
 // Rays against meshes, rasters from meshes, and sampling at a grid.
+#include "algutils/include/inner/algutils/operation_handles.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {
@@ -51,6 +52,23 @@ TEST_F(Mesh, RaysMeetTheNearestTriangleOrGiveNan) {
   EXPECT_EQ(ZQYRA_ALG_Utils_RayIntersect_AccelDestroy(accel), 0);
   EXPECT_EQ(refusal(ZQYRA_ALG_Utils_RayIntersect_AccelBuild(handle, &accel, Tensor({1, 3, 4}).list(), 1, {}, nullptr)),
             "triangle_sizes[1] == 3 && triangle_sizes[2] == 3");
+}
+
+TEST_F(Mesh, AMeshIsStillReleasedAfterItsOperationWentToAnotherUnit) {
+  kepo_grv_platform_config_t config{};
+  config.platform_type = 1;
+  zqyra_alg_utils_create_param_tag param{&config, "chip", nullptr, 0, 0, {}};
+  void *chip = nullptr;
+  ASSERT_EQ(ZQYRA_ALG_Utils_Create(&chip, &param), 0);
+  Tensor triangles({1, 3, 3}), rays({1, 3});
+  RayIntersectAccelHandle *accel = nullptr;
+  ASSERT_EQ(ZQYRA_ALG_Utils_RayIntersect_AccelBuild(chip, &accel, triangles.list(), 1, {}, nullptr), 0);
+  const char *const other = accel->accunit->unitType == ACC_UNIT_C ? "ARM" : "C";
+  ASSERT_EQ(ZQYRA_ALG_Utils_SetAccUnit(chip, "RayIntersect", other), 0);
+  EXPECT_EQ(refusal(ZQYRA_ALG_Utils_RayIntersect_Trace(accel, rays, rays, rays, nullptr)),
+            "this == handle_inner->accunit");
+  EXPECT_EQ(ZQYRA_ALG_Utils_RayIntersect_AccelDestroy(accel), 0);
+  EXPECT_EQ(ZQYRA_ALG_Utils_Destroy(chip), 0);
 }
 
 TEST_F(Mesh, TwoHalvesOfASquareShareNoPixelAndFollowTheirPlanes) {

@@ -151,8 +151,7 @@ template <size_t N>
 bool readFloats(kepo_matrix_t matrix, std::array<float, N> &values) {
   const auto view = readView<float>(matrix);
   if (!view) return false;
-  const int cols = view.ndims() > 1 ? view.cols() : 1;
-  for (int i = 0; i < int{N}; ++i) values[i] = *view.at(i / cols, i % cols);
+  for (int i = 0; i < int{N}; ++i) values[i] = *view.at(i / view.cols(), i % view.cols());
   return true;
 }
 
