@@ -86,6 +86,7 @@ struct zqyra_opu_obj_s {
   zqyra_kmt_caps_t caps{};
   Memory memory;
   NamedMutex lock;
+  Mutex frameRecordsLock;  // held by the call that collects its frame records; never with the handle lock
 
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets

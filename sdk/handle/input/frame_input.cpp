@@ -21,11 +21,14 @@ struct Accepted {
   FrameMessages messages;
   AlgMask skip;
   uint32_t batchId;
+  uint32_t camera;
+  bool isLast;  // of its camera
 };
 
 // The pictures of one call.
 struct Batch {
-  CameraList cameras;  // of the pictures since the last repeated camera
+  Frame *records[kMaxCameras] = {};  // for the pictures that have passed their check, until they are accepted
+  CameraList cameras;                // of the pictures since the last repeated camera
   ShortList<Accepted, kMaxCameras> accepted;
   ShortList<Picture *, kMaxCameras> refused;  // the application gets them back when no lock is held any more
 };
@@ -61,6 +64,20 @@ int ZQYRA_OPU_Process_CheckImageInfo(const Picture *picture) {
   if (info.color_space != ZQYRA_COLORSPACE_I420 && info.color_space != ZQYRA_COLORSPACE_NV12 &&
       info.color_space != ZQYRA_COLORSPACE_NV21)
     return OPU_FAIL(kBadParam, "Invalid image color space!");
+  return 0;
+}
+
+// This wait ends when the application releases a result, so it is made without the handle lock, for which the releasing
+// thread may be waiting with a parameter set. One call collects at a time, lest two each hold a part of what they need.
+int takeFrameRecords(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch) {
+  Pool<Frame> &frames = obj.pools->frames;
+  const std::lock_guard<Mutex> guard(obj.frameRecordsLock);
+  for (uint32_t i = 0; i < num; ++i) {
+    if (ZQYRA_OPU_Process_CheckImageInfo(pictures[i]) != 0) continue;
+    if (frames.empty()) OPU_ERR("qOPUPicQue is empty");
+    while (!(batch.records[i] = frames.take(100)))
+      if (obj.enabled == 0) return OPU_FAIL(kDisabled, "Get pic message queue failed with status:%d", kDisabled);
+  }
   return 0;
 }
 
@@ -114,7 +131,7 @@ int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, const Picture &picture, Ac
   return status;
 }
 
-// The copies outlive the call, so they point to nothing of the application's but the planes.
+// The copies outlive the call, after which the library follows no pointer of the application's but those to the planes.
 void copyPicture(Frame &frame, const Picture &picture) {
   frame.slot = {};
   frame.pic_v2 = picture;
@@ -138,30 +155,28 @@ int ZQYRA_OPU_Process_InsertImageToRBTree(Obj &obj, Frame &frame) {
 
 int ZQYRA_OPU_Process_PreprocessInputImage(Obj &obj, const Picture &picture, Accepted &entry) {
   Pools &pools = *obj.pools;
-  if (pools.frames.empty()) OPU_ERR("qOPUPicQue is empty");
-  Frame *const frame = pools.frames.take();
-  if (!frame) return OPU_FAIL(kBadParam, "Get pic message queue failed with status:%d", kFailed);
-  copyPicture(*frame, picture);
-  if (const int status = pools.arenas ? ZQYRA_SDK_Utils_ArenaPool_Get(pools.arenas, &frame->slot.arena) : 0)
+  Frame &frame = *entry.frame;
+  copyPicture(frame, picture);
+  if (const int status = pools.arenas ? ZQYRA_SDK_Utils_ArenaPool_Get(pools.arenas, &frame.slot.arena) : 0)
     OPU_ERR("Get arena handle failed, arenaPoolHandle:%p pObj:%p CID:%d FID:%d status:%d", ptr(pools.arenas.get()),
             ptr(&obj), picture.image_info.camera_id, picture.index, status);
-  int status = copyFrameMessages(obj, *frame, entry.messages);
-  if (status == 0) status = ZQYRA_OPU_Process_InsertImageToRBTree(obj, *frame);
-  if (status != 0) return recycleFrame(obj, *frame), status;
-  ZQYRA_OPU_Debug_StatisticFrames(obj, *frame, FrameEvent::kInput);
-  entry.frame = frame;
+  if (const int status = copyFrameMessages(obj, frame, entry.messages)) return status;
+  if (const int status = ZQYRA_OPU_Process_InsertImageToRBTree(obj, frame)) return status;
+  ZQYRA_OPU_Debug_StatisticFrames(obj, frame, FrameEvent::kInput);
   return 0;
 }
 
-bool accept(Obj &obj, Picture *picture, Accepted &entry) {
-  if (ZQYRA_OPU_Process_CheckImageInfo(picture) != 0) return false;
-  const uint32_t camera = picture->image_info.camera_id;
-  if (const int status = ZQYRA_OPU_Process_CheckAndUpdateChannel(obj, *picture, entry))
-    return OPU_FAIL(false, "CID:%d FID:%d CheckAndUpdateChannel failed, ret:%d", camera, picture->index, status);
-  if (const int status = ZQYRA_OPU_Process_PreprocessInputImage(obj, *picture, entry))
-    return OPU_FAIL(false, "CID:%d FID:%d PreprocessInputImage failed, ret:%d", camera, picture->index, status);
-  entry.given = picture;
-  entry.batchId = obj.batchId;
+bool accept(Obj &obj, Picture &picture, Frame &frame, Batch &batch, Where where) {
+  const uint32_t camera = picture.image_info.camera_id;
+  const bool isLast = picture.per_frame_cfg && picture.per_frame_cfg->last_frame == 1;
+  Accepted entry{&picture, &frame, nullptr, {}, {}, obj.batchId, camera, isLast};
+  if (const int status = guarded([&] { return ZQYRA_OPU_Process_CheckAndUpdateChannel(obj, picture, entry); }))
+    return OPU_FAIL_AT(where, false, "CID:%d FID:%d CheckAndUpdateChannel failed, ret:%d", camera, picture.index,
+                       status);
+  if (const int status = guarded([&] { return ZQYRA_OPU_Process_PreprocessInputImage(obj, picture, entry); }))
+    return OPU_FAIL_AT(where, false, "CID:%d FID:%d PreprocessInputImage failed, ret:%d", camera, picture.index,
+                       status);
+  batch.accepted.add(entry);
   return true;
 }
 
@@ -206,25 +221,26 @@ int ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch) {
     const int status = putChannel(obj, batch, channel);
     if (status == 0) continue;
     OPU_ERR("put data into container %p channel %p Failed!", ptr(obj.container), ptr(&channel));
-    for (const Accepted &entry : batch.accepted) {
-      if (entry.channel < &channel) continue;
+    batch.accepted.removeIf([&](const Accepted &entry) {
+      if (entry.channel < &channel) return false;
       recycleFrame(obj, *entry.frame);
       batch.refused.add(entry.given);
-    }
+      return true;
+    });
     return status;
   }
   return 0;
 }
 
-int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
+int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
   const OsaLock guard(obj.lock);
   // SetEnable may have come between the first checks and the lock.
   if (const int status = ZQYRA_OPU_Process_GetAndCheckOPUObj(&obj, num)) return status;
   if (obj.isSync()) disableEndedCameras(obj);
   for (uint32_t i = 0; i < num; ++i) {
     ZQYRA_OPU_CheckCameraIdDuplicates(obj, batch, i, pictures[i]);
-    if (Accepted entry{}; accept(obj, pictures[i], entry)) {
-      batch.accepted.add(entry);
+    if (batch.records[i] && accept(obj, *pictures[i], *batch.records[i], batch, where)) {
+      batch.records[i] = nullptr;
     } else if (pictures[i]) {
       batch.refused.add(pictures[i]);
     }
@@ -234,16 +250,21 @@ int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where w
   return status;
 }
 
+int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
+  int status = takeFrameRecords(obj, num, pictures, batch);
+  if (status == 0) status = acceptAndPut(obj, num, pictures, batch, where);
+  for (Frame *const unused : batch.records)
+    if (unused) recycleFrame(obj, *unused);
+  return status;
+}
+
 // Waits for the frames that were put, and keeps their results until the next call.
 void ZQYRA_OPU_Process_PostProcess(Obj &obj, const Batch &batch) {
   SyncResults &sync = obj.sync;
   while (sync.unpacked > 0) ZQYRA_SDK_Osa_SemPend(sync.packed, kForever);
   sync.results[takeResults(obj, sync.results, kMaxCameras)] = nullptr;
-  for (const Accepted &entry : batch.accepted) {
-    const uint32_t camera = entry.given->image_info.camera_id;
-    const bool isLast = entry.given->per_frame_cfg && entry.given->per_frame_cfg->last_frame == 1;
-    if (isLast && !batch.refused.contains(entry.given) && !sync.ended.contains(camera)) sync.ended.add(camera);
-  }
+  for (const Accepted &entry : batch.accepted)
+    if (entry.isLast && !sync.ended.contains(entry.camera)) sync.ended.add(entry.camera);
 }
 
 }  // namespace

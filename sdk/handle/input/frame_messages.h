@@ -13,7 +13,8 @@ struct FrameMessages {
   TrackList *tracks;
 };
 
-// Under the handle lock. Waits while a pool is empty. A failure refuses the picture.
+// Under the handle lock. The pools have a record for every frame record, so it does not wait.
+// A failure refuses the picture.
 int copyFrameMessages(Obj &obj, Frame &frame, FrameMessages &messages);
 
 }  // namespace yra::opu

@@ -1,4 +1,5 @@
 // Frames in, results out, and every picture back exactly once: the fixture tests that at the end of each case.
+#include <set>
 #include <thread>
 
 #include "sdk/core/heap.h"
@@ -246,7 +247,10 @@ TEST_F(Frames, AWarmFrameWithAHundredOutlinedObjectsAllocatesNothing) {
   run();
   EXPECT_EQ(allocationCount(), before);
   EXPECT_EQ(yra::heapUsage().allocCount, blocks);
-  EXPECT_EQ(results[0]->obj_ptr[99].attr_num, 2u);
+  std::set<const void *> attrs;
+  for (uint32_t i = 0; i < 100; ++i)
+    attrs.insert(results[0]->obj_ptr[i].attr_data, results[0]->obj_ptr[i].attr_data + 2);
+  EXPECT_EQ(attrs.size(), 200u);
 }
 
 TEST_F(AsyncFrames, ResultsAreTakenInPortions) {
@@ -337,6 +341,27 @@ TEST_F(AsyncFrames, AFeederWaitsUntilAResultIsReleased) {
   release(first);
   EXPECT_EQ(take(1).at(0)->frame_id, 2u);
   feeder.join();
+}
+
+TEST_F(AsyncFrames, AWaitingFeederHoldsUpNeitherASetNorTheDisabling) {
+  caps.max_channel_nr = 2;
+  common += R"(, "extend_queue_len": 0)";
+  start();
+  ASSERT_EQ(feed({picture(0, 0)}), 0);
+  const Results held = take(1);
+  // It gets the record for its first picture, and waits for the second.
+  std::thread feeder([&] { EXPECT_EQ(feed({picture(0, 1), picture(1, 1)}), -2003); });
+  EXPECT_TRUE(eventually([&] { return log.has("qOPUPicQue is empty"); }));
+  auto region = PARAMETER_SET(region_filter, REGION_FILTER);
+  EXPECT_EQ(send(region), 0);
+  std::thread disabler([&] { EXPECT_EQ(itf()->SetEnable(itf(), 0), 0); });
+  feeder.join();
+  release(held);
+  disabler.join();
+
+  EXPECT_EQ(itf()->SetEnable(itf(), 1), 0);
+  ASSERT_EQ(feed({picture(0, 1), picture(1, 1)}), 0);
+  EXPECT_EQ(take(2).size(), 2u);
 }
 
 TEST_F(AsyncFrames, DisablingACameraWaitsForItsResults) {
