@@ -1,5 +1,7 @@
 #include "sdk/core/osa_que.h"
 
+#include <algorithm>
+
 #include "sdk/core/heap.h"
 #include "sdk/core/queue_object.h"
 
@@ -49,6 +51,28 @@ inline int get(zqyra_osa_que_obj_s *que, uint64_t *out, uint32_t timeout, End en
 
 yra::QueueModule &yra::dataQueues() {
   return module;
+}
+
+uint32_t yra::putMany(zqyra_osa_que_obj_s &que, void *const *values, uint32_t count) {
+  std::lock_guard<Mutex> guard(que.mutex);
+  count = std::min(count, que.maxLen - que.count);
+  for (uint32_t i = 0; i < count; ++i) que.slot(que.count + i) = reinterpret_cast<uintptr_t>(values[i]);
+  que.count += count;
+  que.stat.put += count;
+  que.stat.putOk += count;
+  que.getters.wakeAll();
+  return count;
+}
+
+uint32_t yra::takeNewest(zqyra_osa_que_obj_s &que, void **values, uint32_t count) {
+  std::lock_guard<Mutex> guard(que.mutex);
+  count = std::min(count, que.count);
+  que.count -= count;
+  for (uint32_t i = 0; i < count; ++i) values[i] = reinterpret_cast<void *>(que.slot(que.count + i));
+  que.stat.get += count;
+  que.stat.getOk += count;
+  que.putters.wakeAll();
+  return count;
 }
 
 int ZQYRA_SDK_Osa_QueInit(void) {

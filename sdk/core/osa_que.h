@@ -69,3 +69,12 @@ int ZQYRA_SDK_Osa_QuePriReset(zqyra_osa_que_pri_obj_s *que);
 int ZQYRA_SDK_Osa_QuePriDebug(zqyra_osa_que_pri_obj_s *que, zqyra_sdk_debug_prm_s *request);
 
 }  // extern "C"
+
+namespace yra {
+
+// For a queue that holds the free records of a pool: many values under one lock, each counted as a put or a get. They
+// never wait, and tell how many values they have moved. The newest leave, whose records are likely to be in the cache.
+uint32_t putMany(zqyra_osa_que_obj_s &que, void *const *values, uint32_t count);
+uint32_t takeNewest(zqyra_osa_que_obj_s &que, void **values, uint32_t count);
+
+}  // namespace yra

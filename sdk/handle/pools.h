@@ -92,12 +92,6 @@ union BaseAttr {
   zqyra_kmt_attr_base_other_t other;
 };
 
-// An attribute that needs no buffers.
-template <class T>
-struct Holder {
-  T attr;
-};
-
 struct OutlineAttr {
   zqyra_kmt_attr_instance_seg_t attr;
   zqyra_kmt_polygon_t polygon;
@@ -166,16 +160,16 @@ struct Pools {
   Pool<Result> results;
   PointerQueue<Result> waiting;  // results that are packed and not taken yet
   Block<zqyra_kmt_result_t *[]> taken;
-  Pool<Holder<BaseAttr>> baseAttrs;
+  Pool<BaseAttr> baseAttrs;
   Pool<OutlineAttr> outlines;
   Pool<zqyra_kmt_obj_info_t> alertObjects;
   Pool<HeatMap> heatMaps;
   Pool<SceneObjects> sceneObjects;
-  Pool<Holder<zqyra_kmt_attr_plate_t>> plates;
-  Pool<Holder<zqyra_kmt_attr_custom_t>> customAttrs;
-  Pool<Holder<zqyra_kmt_attr_rv_fusion_t>> fusionAttrs;
+  Pool<zqyra_kmt_attr_plate_t> plates;
+  Pool<zqyra_kmt_attr_custom_t> customAttrs;
+  Pool<zqyra_kmt_attr_rv_fusion_t> fusionAttrs;
   Pool<TextAttr> texts;
-  Pool<Holder<zqyra_kmt_attr_measure_t>> measures;
+  Pool<zqyra_kmt_attr_measure_t> measures;
   Pool<OpenAttr> features;
   struct {
     std::atomic<int32_t> type;  // 0 while there is no pool

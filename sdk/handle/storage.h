@@ -33,6 +33,7 @@ class ShortList {
   bool contains(const T &item) const { return std::find(begin(), end(), item) != end(); }
 
   T &add(const T &item) { return items_[size_++] = item; }
+  T takeLast() { return items_[--size_]; }
   void clear() { size_ = 0; }
   template <class Match>
   void removeIf(Match match) {

@@ -87,6 +87,7 @@ class PointerQueue {
     if (ZQYRA_SDK_Osa_QueGet(queue_.get(), &address, timeout) != 0) return nullptr;
     return reinterpret_cast<T *>(static_cast<uintptr_t>(address));
   }
+  zqyra_osa_que_obj_s &core() const { return *queue_; }
   uint32_t count() const { return ZQYRA_SDK_Osa_QueGetCount(queue_.get()); }
   uint32_t capacity() const { return ZQYRA_SDK_Osa_QueGetMaxLen(queue_.get()); }
 

@@ -104,6 +104,7 @@ zqyra_kmt_region_filter_t *ZQYRA_OPU_Process_PreprocessFrameRegionFilter(const O
   };
   auto *const filter = static_cast<zqyra_kmt_region_filter_t *>(alloc(sizeof message));
   if (!filter) return nullptr;
+  *filter = {};
   filter->head.byte_size = sizeof *filter;
   filter->region_detect = copyOf(message.region_detect);
   filter->region_mask = copyOf(message.region_mask);

@@ -32,8 +32,7 @@ int ZQYRA_OPU_Result_PackupPlateAttrResult(Packing &packing) {
     for (uint32_t i = 0; i < bounded(found.plateNum, std::size(found.plates)) && hasRoomForAttr(object); ++i) {
       auto *const taken = packing.take(packing.pools.plates, where);
       if (!taken) return noRecord("queObjBasee", where);
-      zqyra_kmt_plate_t &plate =
-          attach(object, taken->attr = {{}, found.plates[i].plate, {}}, ZQYRA_KMT_ATTR_PLATE).plate;
+      zqyra_kmt_plate_t &plate = attach(object, *taken = {{}, found.plates[i].plate, {}}, ZQYRA_KMT_ATTR_PLATE).plate;
       plate.rect = packing.fromPixels(plate.rect);
     }
     return 0;
@@ -42,15 +41,14 @@ int ZQYRA_OPU_Result_PackupPlateAttrResult(Packing &packing) {
 
 int ZQYRA_OPU_Result_PackupRVFusionAttrResult(Packing &packing) {
   if (!packing.pools.fusionAttrs.exists()) return 0;
-  return forEachMatch(packing, packing.outputs.fusion,
-                      [&, where = YRA_HERE](Object &object, const FusionOutput &found) {
-                        if (!found.valid) return 0;
-                        auto *const taken = packing.take(packing.pools.fusionAttrs, where);
-                        if (!taken) return kFailed;
-                        std::copy_n(found.words, std::size(found.words),
-                                    attach(object, taken->attr = {}, ZQYRA_KMT_ATTR_RV_FUSION).words);
-                        return 0;
-                      });
+  return forEachMatch(
+      packing, packing.outputs.fusion, [&, where = YRA_HERE](Object &object, const FusionOutput &found) {
+        if (!found.valid) return 0;
+        auto *const taken = packing.take(packing.pools.fusionAttrs, where);
+        if (!taken) return kFailed;
+        std::copy_n(found.words, std::size(found.words), attach(object, *taken = {}, ZQYRA_KMT_ATTR_RV_FUSION).words);
+        return 0;
+      });
 }
 
 const VoteCandidate *chosenText(const RecordList<VoteOutput> *votes, uint32_t id) {
@@ -87,7 +85,7 @@ int ZQYRA_OPU_Result_PackupMeasureAttrResult(Packing &packing) {
   return forEachMatch(packing, packing.outputs.measures, [&, where = YRA_HERE](Object &object, const auto &found) {
     auto *const taken = packing.take(packing.pools.measures, where);
     if (!taken) return noRecord("queMeasureAttrQue", where);
-    attach(object, taken->attr = found, ZQYRA_KMT_ATTR_MEASURE);
+    attach(object, *taken = found, ZQYRA_KMT_ATTR_MEASURE);
     return 0;
   });
 }

@@ -38,9 +38,9 @@ struct BaseWords {
 
 // The form of the attribute follows the object's type.
 int addBaseAttr(Packing &packing, Object &object, BaseWords words, bool fromSceneAnalysis, Where where) {
-  auto *const taken = packing.take(packing.pools.baseAttrs, where);
+  BaseAttr *const taken = packing.take(packing.pools.baseAttrs, packing.baseAttrs, where);
   if (!taken) return OPU_FAIL_AT(where, kFailed, "Get base attr result from queObjBasee failed, status:%d", kFailed);
-  BaseAttr &attr = taken->attr;
+  BaseAttr &attr = *taken;
   const auto [state, move, in_out] = words;
   switch (object.type) {
     case 1:
@@ -65,7 +65,7 @@ int addCustomAttr(Packing &packing, Object &object, int8_t light, uint8_t imageT
   auto *const taken = packing.take(packing.pools.customAttrs, where);
   if (!taken)
     return OPU_FAIL_AT(where, kFailed, "Get custom attr result from queCustomAttrQue failed, status:%d", kFailed);
-  attach(object, taken->attr = {{}, light, imageType, {}}, ZQYRA_KMT_ATTR_CUSTOM);
+  attach(object, *taken = {{}, light, imageType, {}}, ZQYRA_KMT_ATTR_CUSTOM);
   return 0;
 }
 
@@ -89,7 +89,7 @@ int ZQYRA_OPU_Result_PackupInstanceSegAttrResult(Packing &packing, Object &objec
       OPU_WARN("attr type %d not support", type);
       continue;
     }
-    OutlineAttr *const outline = packing.take(packing.pools.outlines, YRA_HERE);
+    OutlineAttr *const outline = packing.take(packing.pools.outlines, packing.outlines, YRA_HERE);
     if (!outline)
       return OPU_FAIL(kFailed, "Get instance segmentation attr result from queInstanceSegAttrQue failed, status:%d",
                       kFailed);
@@ -102,13 +102,18 @@ int ZQYRA_OPU_Result_PackupInstanceSegAttrResult(Packing &packing, Object &objec
 // Serves the outputs of all three detectors.
 template <class Output>
 int packDetections(Packing &packing, const Output &output, Where where) {
-  for (uint32_t i = 0; i < bounded(output.count, std::size(output.objects)); ++i) {
+  constexpr bool kHasOutlines = std::is_same_v<Output, zqyra_sdk_od_yra_cnn_result_s>;
+  const uint32_t count = bounded(output.count, std::size(output.objects));
+  const uint32_t kept = std::min(count, packing.obj.resultObjNum);
+  packing.frame.findings.takeAhead(packing.pools.baseAttrs, kept, packing.baseAttrs);
+  if (kHasOutlines) packing.frame.findings.takeAhead(packing.pools.outlines, kept, packing.outlines);
+  for (uint32_t i = 0; i < count; ++i) {
     const auto &found = output.objects[i];
     Object *const object = nextObject(packing, where);
     if (!object) break;
     describe(packing, *object, found.obj_id, found);
     if (const int status = addBaseAttr(packing, *object, {0, found.outsideRegion, 1}, false, where)) return status;
-    if constexpr (std::is_same_v<Output, zqyra_sdk_od_yra_cnn_result_s>) {
+    if constexpr (kHasOutlines) {
       if (const int status = ZQYRA_OPU_Result_PackupInstanceSegAttrResult(packing, *object, found.attrs))
         OPU_ERR_AT(where, "pack up instance segmentation result failed, status:%d", status);
     }

@@ -53,8 +53,8 @@ int queueResult(const Channel &channel, Frame &frame, const zqyra_sdk_metabuf_s 
   if (!result) return OPU_FAIL_AT(where, kFailed, "Get result from idle queue failed, status:%d", kFailed);
   beginResult(pools, *result, frame);
   if (!channel.deleting) {
-    Packing packing{obj, pools, channel, frame, *result, result->record, {}};
-    fill(packing, metabuf, where);
+    Packing packing{obj, pools, channel, frame, *result, result->record};
+    guarded([&] { fill(packing, metabuf, where); });
   }
   frame.messages.giveBack();
   pools.waiting.put(result);
@@ -121,8 +121,7 @@ int ZQYRA_OPU_PackUpResult(void *channel, zqyra_sdk_metabuf_s *metabuf) {
   if (status != 0) releaseFrame(obj, *frame, nullptr);
 
   if (obj.isSync()) {
-    --obj.sync.unpacked;
-    ZQYRA_SDK_Osa_SemPost(obj.sync.packed);
+    if (--obj.sync.unpacked == 0) ZQYRA_SDK_Osa_SemPost(obj.sync.packed);
   } else if (const zqyra_kmt_cb_info_t done = obj.processDone.get(); status == 0 && done.func.process_done) {
     guarded([&] { done.func.process_done(done.user_data); });
   }

@@ -32,7 +32,9 @@ struct Packing {
   Frame &frame;
   Result &result;
   zqyra_kmt_result_t &record;
-  AlgOutputs outputs;
+  AlgOutputs outputs{};
+  Stock<BaseAttr> baseAttrs{};  // every detection needs one of each, so they are taken together
+  Stock<OutlineAttr> outlines{};
 
   Extent picture() const { return extentOf(frame.pic_v2); }
   // Into the coordinates that the application has chosen.
@@ -48,6 +50,11 @@ struct Packing {
     while (releaseCanCome())
       if (Record *const taken = frame.findings.take(pool, 100)) return taken;
     return frame.findings.take(pool, kNoWait);
+  }
+
+  template <class Record>
+  Record *take(Pool<Record> &pool, Stock<Record> &stock, Where where) {
+    return stock.empty() ? take(pool, where) : stock.takeLast();
   }
 
   bool releaseCanCome() const;

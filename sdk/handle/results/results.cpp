@@ -50,7 +50,6 @@ uint32_t takeResults(Obj &obj, zqyra_kmt_result_t **results, uint32_t room) {
 
 void recycleFrame(Obj &obj, Frame &frame) {
   frame.messages.giveBack();
-  frame.findings.giveBack();
   returnArena(obj, frame);
   obj.pools->inFlight.remove(frame);
   obj.pools->frames.put(frame);
@@ -62,12 +61,14 @@ void releasePicture(Obj &obj, zqvis_pic_v2_tag &picture) {
   if (callback.func.release_image) guarded([&] { callback.func.release_image(callback.user_data, pictures, 1); });
 }
 
-// The frame record goes last: while a frame can be had, so can everything else that it needs.
+// The result record goes after its attributes, since packing waits for an attribute only while a result is out. The
+// frame record goes last: while a frame can be had, so can everything else that it needs.
 void releaseFrame(Obj &obj, Frame &frame, Result *result) {
   obj.pools->inFlight.setLeaving(frame);
   releasePicture(obj, frame.pic_v2);
   OPU_INFO("Release Result CID:%d, FID:%d, result:%p", frame.pic.image_info.camera_id, frame.pic.index, ptr(result));
   ZQYRA_OPU_Debug_StatisticFrames(obj, frame, FrameEvent::kReleased);
+  frame.findings.giveBack();
   if (result) obj.pools->results.put(*result);
   recycleFrame(obj, frame);
 }

@@ -14,7 +14,7 @@ int ZQYRA_OPU_PackUpResult(void *channel, zqyra_sdk_metabuf_s *metabuf);
 // Takes up to so many waiting results, without waiting, and tells how many there were. They are then out.
 uint32_t takeResults(Obj &obj, zqyra_kmt_result_t **results, uint32_t room);
 
-// Gives back all that a frame holds, and the frame. It tells nobody.
+// Gives back a frame that has no result, and all that it holds. It tells nobody.
 void recycleFrame(Obj &obj, Frame &frame);
 
 // The functions from here on call the application, so their caller holds no lock.

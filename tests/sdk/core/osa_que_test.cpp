@@ -207,6 +207,20 @@ TEST_F(OsaQue, TableKnowsHowFullAQueueShouldBe) {
   }
 }
 
+TEST_F(OsaQue, MovesManyValuesAcrossTheRingsEndAsFarAsTheyFit) {
+  zqyra_osa_que_obj_s *const que = make(4);
+  char records[5];
+  void *const in[] = {records, records + 1, records + 2, records + 3, records + 4}, *out[5] = {};
+  uint64_t oldest = 0;
+  EXPECT_EQ(yra::putMany(*que, in, 2), 2u);
+  EXPECT_EQ(ZQYRA_SDK_Osa_QueGet(que, &oldest, 0), 0);
+  EXPECT_EQ(yra::putMany(*que, in + 1, 4), 3u);
+  EXPECT_EQ(yra::takeNewest(*que, out, 2), 2u);
+  EXPECT_EQ(yra::takeNewest(*que, out + 2, 3), 2u);
+  EXPECT_EQ(std::vector(out, out + 5), (std::vector<void *>{in[2], in[3], in[1], in[1], nullptr}));
+  EXPECT_EQ(ZQYRA_SDK_Osa_QueDelete(que), 0);
+}
+
 TEST_F(OsaQue, RefusesWhatItCannotHold) {
   const zqyra_osa_que_prm_s none{0, "none", 0};
   zqyra_osa_que_obj_s *que = nullptr;
