@@ -126,6 +126,19 @@ TEST_F(EllipseTest, TheWidthIsTheShortAxisAndLiesAlongTheAngle) {
   expectNoAllocationOnceWarm([&] { return fit(result); });
 }
 
+// Whole coordinates in mirrored pairs leave the fit no mixed term at all.
+TEST_F(EllipseTest, AStandingEllipseDiffersFromALyingOne) {
+  const float circle[8][2] = {{5, 0}, {-5, 0}, {0, 5}, {0, -5}, {3, 4}, {-3, 4}, {3, -4}, {-3, -4}};
+  for (int i = 0; i < 8; ++i) {
+    points[i] = {50 + 2 * circle[i][0], 60 + 4 * circle[i][1]};
+    points[20 + i] = {50 + 4 * circle[i][0], 60 + 2 * circle[i][1]};
+  }
+  counts[0] = counts[1] = 8;
+  ASSERT_EQ(fit(result), 0);
+  expectRect(result[0], {50, 60, 20, 40, 0}, 1e-4);
+  expectRect(result[1], {50, 60, 20, 40, 90}, 1e-4);
+}
+
 TEST_F(EllipseTest, DegenerateSetsGiveARecordAndStayAsTheyAre) {
   draw(0, 8, 5, 5, 40, 0, 0);
   draw(1, 8, 7, 9, 0, 0, 0);

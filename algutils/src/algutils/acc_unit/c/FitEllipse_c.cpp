@@ -54,8 +54,10 @@ class EllipseFit {
   RotatedRect fit() {
     const auto [x, y] = centreOf(fitConic());
     const auto q = fitAround(x, y);
-    const double theta = -0.5 * std::atan2(q[2], q[1] - q[0]);
-    const double t = std::abs(q[2]) > kTiny ? q[2] / std::sin(-2 * theta) : q[1] - q[0];
+    // Without a mixed term the axes are those of the picture, and the width is measured along x.
+    const bool tilted = std::abs(q[2]) > kTiny;
+    const double theta = tilted ? -0.5 * std::atan2(q[2], q[1] - q[0]) : 0;
+    const double t = tilted ? q[2] / std::sin(-2 * theta) : q[1] - q[0];
     const float width = axisOf(q[0] + q[1] - t), height = axisOf(q[0] + q[1] + t);
     return {static_cast<float>(x / scale_ + mean_.x),
             static_cast<float>(y / scale_ + mean_.y),
