@@ -1,4 +1,6 @@
 // SURF, ORB and FAST: what they are for, the contract of their results, and input that makes no sense.
+#include <thread>
+
 #include "algutils/src/algutils/acc_unit/c/features/Fast_c.h"
 #include "algutils/src/algutils/acc_unit/c/features/OrbPyramid_c.h"
 #include "tests/algutils/algutils/feature_scene.h"
@@ -12,6 +14,8 @@ constexpr int kSide = 200;
 
 using DetectTest = TensorFixture;
 
+// A round spot has several directions of nearly the same strength, and SURF's upright boxes pick another of them when
+// the picture is turned askew. Only keypoints that keep their direction can be expected to match then.
 TEST_F(DetectTest, KeypointsMoveWithThePictureAndTheirDescriptorsMatch) {
   struct Case {
     const char *name;
@@ -21,24 +25,27 @@ TEST_F(DetectTest, KeypointsMoveWithThePictureAndTheirDescriptorsMatch) {
     double atLeast;  // the share of keypoints whose nearest descriptor is their own
   };
   const Picture scene = drawScene(kSide);
-  for (const Case &c :
-       {Case{"SURF shifted", Detection::surf(), {0, 8, -4}, 0, 0.95},
-        {"SURF turned", Detection::surf(), {90, 0, 0}, 90, 0.9},
-        {"SURF turned askew", Detection::surf(true), {30, 2.5, 0}, 30, 0.35},  // round spots have no clear direction
-        {"SURF upright", Detection::surf(true, true), {0, 3.3, 5.6}, 0, 0.7},
-        {"ORB shifted", Detection::orb(), {0, 5, -3}, 0, 0.7},
-        {"ORB turned", Detection::orb(), {130, 0, 0}, 130, 0.6}}) {
+  for (const Case &c : {Case{"SURF shifted", Detection::surf(), {0, 8, -4}, 0, 0.95},
+                        {"SURF turned", Detection::surf(), {90, 0, 0}, 90, 0.9},
+                        {"SURF turned askew", Detection::surf(true), {30, 2.5, 0}, 30, 0.35},
+                        {"SURF upright", Detection::surf(true, true), {0, 3.3, 5.6}, 0, 0.7},
+                        {"ORB shifted", Detection::orb(), {0, 5, -3}, 0, 0.7},
+                        {"ORB turned", Detection::orb(), {130, 0, 0}, 130, 0.6}}) {
     SCOPED_TRACE(c.name);
     Detection before(c.param, 400), after(c.param, 400);
     ASSERT_EQ(before.run(handle, scene), 0);
     ASSERT_EQ(after.run(handle, drawScene(kSide, c.pose)), 0);
-    int inside = 0, repeated = 0, matched = 0, aligned = 0;
+    int inside = 0, repeated = 0, matched = 0, aligned = 0, keptDirection = 0;
     for (int i = 0; i < before.count(); ++i) {
       const FoundPoint &point = before.points[i];
       if (std::hypot(point.x - kSide / 2, point.y - kSide / 2) > 55) continue;
       const auto [x, y] = c.pose(point.x, point.y, kSide);
       const auto isThere = [&, x = x, y = y](const FoundPoint &p) { return std::hypot(p.x - x, p.y - y) <= 3; };
+      const auto isAligned = [&](const FoundPoint &p) {
+        return isThere(p) && std::abs(std::remainder(p.angle - point.angle - c.turnOfAngles, 360)) < 15;
+      };
       ++inside;
+      keptDirection += std::any_of(&after.points[0], &after.points[after.count()], isAligned);
       repeated += std::any_of(&after.points[0], &after.points[after.count()], isThere);
       int nearest = 0;
       double least = 1e9;
@@ -46,14 +53,14 @@ TEST_F(DetectTest, KeypointsMoveWithThePictureAndTheirDescriptorsMatch) {
         if (const double distance = before.distance(i, after, j); distance < least) least = distance, nearest = j;
       }
       const FoundPoint &partner = after.points[nearest];
-      if (!isThere(partner)) continue;
-      ++matched;
-      aligned += std::abs(std::remainder(partner.angle - point.angle - c.turnOfAngles, 360)) < 15;
+      matched += isThere(partner);
+      aligned += isAligned(partner);
     }
     EXPECT_GT(inside, 30);
     EXPECT_GE(repeated, 0.7 * inside);
     EXPECT_GE(matched, c.atLeast * inside) << inside;
     EXPECT_GE(aligned, 0.85 * matched);
+    EXPECT_GE(aligned, 0.75 * keptDirection);
   }
 }
 
@@ -257,6 +264,21 @@ TEST_F(DetectTest, TinyPicturesAndExtremeSettingsAreSurvived) {
     EXPECT_TRUE(status == 0 || (round % 2 && param.orb.firstLevel > 0 && status == -1)) << round;
     for (int i = 0; !found.isOrb && i < found.count() * found.length; ++i) ASSERT_LE(std::abs(found.floats(0)[i]), 1);
   }
+}
+
+// The unit's memory is warm, but the resize has its own for each thread.
+TEST_F(DetectTest, OrbFailsWhenItsLevelsCannotBeResized) {
+  const Picture scene = drawScene(kSide);
+  Detection found(Detection::orb(), 300);
+  const auto detect = [&] { return unit.FeatureDetect(scene, nullptr, found.points, nullptr, &found.param); };
+  ASSERT_EQ(detect(), 0);
+  int status = 0;
+  std::thread([&] {
+    const NoMemory noMemory;
+    status = detect();
+  }).join();
+  EXPECT_EQ(status, -1);
+  EXPECT_EQ(detect(), 0);
 }
 
 TEST_F(DetectTest, Refusals) {

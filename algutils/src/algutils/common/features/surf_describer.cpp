@@ -53,7 +53,7 @@ class Sectors {
     for (int i = begin; i < begin + count - beyond; ++i) sums_[i] += Vector{x, y};
     for (int i = 0; i < beyond; ++i) sums_[i] += Vector{x, y};
   }
-  // That of the longest sum, with y pointing up.
+  // The direction of the longest sum. The gradients' y points up, the angle's down, as the picture's does.
   float dominantDirection() const {
     float best = 0, bestX = 0, bestY = 0;
     for (const Vector sum : sums_) {

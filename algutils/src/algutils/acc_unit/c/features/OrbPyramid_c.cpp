@@ -5,6 +5,7 @@
 
 #include "algutils/include/img_preprocess.h"
 #include "algutils/include/numbers.h"
+#include "algutils/include/plane_resize.h"
 #include "algutils/src/algutils/acc_unit/c/features/Fast_c.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
@@ -91,6 +92,12 @@ bool OrbPyramid::build(AlgUtilsACCUnit &unit) {
                              span(fastWork_, fastWorkBytes(width_)), span(smoothingRows_, (kTaps + 1) * width_))) {
     return false;
   }
+  // The resize cannot report a failure, so its memory is taken beforehand. No level is larger than the buffer.
+  PlaneResize<uint8_t> largest{};
+  largest.dstWidth = width_;
+  largest.dstHeight = height_;
+  if (size_ > 0 && !reserveBilinear(largest, 1)) return false;
+
   Mat previous = source_;
   return layOut(size_, [&](int level, int64_t offset, int rows, int cols, float scale) {
     const Mat image{rows, cols, KEPO_MATRIX_8U, buffer + offset, static_cast<int>(width_)};
