@@ -5,10 +5,12 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/extreme_scans.h"
 #include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 
 namespace {
 
 using namespace yra::arm;
+using yra::filter::isDense;
 
 bool isMultiple(const char *function, int64_t size, int group) {
   if (size % group == 0) return true;
@@ -26,7 +28,7 @@ int argmax_fp32_u8_opt(kepo_matrix_t src, kepo_matrix_t dst, int axis, ExtremeSc
   }
   const bool isBatch = axis == 1;
   if (!isMultiple(__func__, isBatch ? scan.columns : scan.blocks * scan.columns, 8)) return -1;
-  if ((scan.blocks > 1 && !isBatch) || !isDenseFrom(src, axis) || !isDenseFrom(dst, axis)) return -1;
+  if ((scan.blocks > 1 && !isBatch) || !isDense(src, axis) || !isDense(dst, axis)) return -1;
   scan.srcBlockStep = KEPO_Matrix_Stepi(src, 0);
   scan.dstBlockStep = KEPO_Matrix_Stepi(dst, 0);
   return 0;
@@ -35,7 +37,7 @@ int argmax_fp32_u8_opt(kepo_matrix_t src, kepo_matrix_t dst, int axis, ExtremeSc
 int argmax_fp32_s32_opt(kepo_matrix_t src, kepo_matrix_t dst, int axis, ExtremeScan &scan) {
   const bool isLast = axis == KEPO_Matrix_Ndims(src) - 1;
   if (!isMultiple(__func__, isLast ? scan.length : scan.blocks * scan.columns, 4)) return -1;
-  if ((scan.blocks > 1 && !isLast) || !isDenseFrom(src, 0) || !isDenseFrom(dst, 0)) return -1;
+  if ((scan.blocks > 1 && !isLast) || !isDense(src) || !isDense(dst)) return -1;
   scan.srcBlockStep = scan.length * sizeof(float);
   scan.dstBlockStep = sizeof(int32_t);
   return 0;

@@ -4,10 +4,12 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/extreme_scans.h"
 #include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 
 namespace {
 
 using namespace yra::arm;
+using yra::filter::isDense;
 using Param = zqyra_alg_utils_reduce_param_tag;
 
 constexpr int64_t kLanes = 4;
@@ -25,18 +27,18 @@ int checkTypes(uint32_t src, uint32_t dst, const Param &ctrl) {
 // A plane that is reduced along one axis may have padded rows and inactive columns.
 bool hasScannedLayout(kepo_matrix_t src, const Param &ctrl) {
   const int ndims = KEPO_Matrix_Ndims(src);
-  if (ndims == 2 && !ctrl.use_multi_axis) return isDenseFrom(src, 1);
+  if (ndims == 2 && !ctrl.use_multi_axis) return isDense(src, 1);
   for (int d = 1; d < ndims; ++d) {
     if (yra::activeRange(src, d).length != KEPO_Matrix_Size(src, d)) return false;
   }
-  return isDenseFrom(src, 0);
+  return isDense(src);
 }
 
 int checkPair(kepo_matrix_t src, kepo_matrix_t dst, const Param &ctrl) {
   ALG_CHECK_STATUS(checkTypes(KEPO_Matrix_Type(src), KEPO_Matrix_Type(dst), ctrl));
   const int ndims = KEPO_Matrix_Ndims(src);
   const int64_t length = yra::activeRange(src, ctrl.axis).length;
-  if (length == 0 || !hasScannedLayout(src, ctrl) || !isDenseFrom(dst, 0)) return -1;
+  if (length == 0 || !hasScannedLayout(src, ctrl) || !isDense(dst)) return -1;
   if (ctrl.use_multi_axis) return elementsOf(src, ctrl.axis + 1, ndims) >= kLanes ? 0 : -1;
   return ctrl.axis < ndims - 1 || length >= kLanes ? 0 : -1;
 }

@@ -181,13 +181,4 @@ int64_t elementsOf(kepo_matrix_t matrix, int first, int end) {
   return std::accumulate(sizes + first, sizes + end, int64_t{1}, std::multiplies<>());
 }
 
-bool isDenseFrom(kepo_matrix_t matrix, int first) {
-  int64_t step = KEPO_Matrix_ElementSize(matrix);
-  for (int d = KEPO_Matrix_Ndims(matrix) - 1; d >= first; --d) {
-    if (KEPO_Matrix_Size(matrix, d) > 1 && KEPO_Matrix_Stepi(matrix, d) != step) return false;
-    step *= KEPO_Matrix_Size(matrix, d);
-  }
-  return true;
-}
-
 }  // namespace yra::arm

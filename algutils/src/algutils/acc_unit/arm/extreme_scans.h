@@ -20,7 +20,4 @@ void scanExtremes(const ExtremeScan &scan, const MatrixWindow &src, const Matrix
 // The product of the sizes of the dimensions from first up to, but not including, end.
 int64_t elementsOf(kepo_matrix_t matrix, int first, int end);
 
-// Whether the dimensions from the given one on have no gaps, the last one innermost.
-bool isDenseFrom(kepo_matrix_t matrix, int first);
-
 }  // namespace yra::arm

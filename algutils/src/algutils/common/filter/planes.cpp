@@ -37,9 +37,9 @@ bool arePlanesOf(const kepo_matrix_t *batch, uint32_t num, uint32_t type) {
   });
 }
 
-bool isDense(kepo_matrix_t matrix) {
+bool isDense(kepo_matrix_t matrix, int first) {
   int64_t step = KEPO_Matrix_ElementSize(matrix);
-  for (int d = KEPO_Matrix_Ndims(matrix) - 1; d >= 0; --d) {
+  for (int d = KEPO_Matrix_Ndims(matrix) - 1; d >= first; --d) {
     if (KEPO_Matrix_Size(matrix, d) > 1 && KEPO_Matrix_Stepi(matrix, d) != step) return false;
     step *= KEPO_Matrix_Size(matrix, d);
   }

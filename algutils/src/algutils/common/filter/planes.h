@@ -15,8 +15,9 @@ using GreyView = MatrixView<const uint8_t>;
 bool isPlane(const MatrixWindow &window);
 // Whether all matrices of a batch are of this type, 2-D and without gaps between their columns. None is opened.
 bool arePlanesOf(const kepo_matrix_t *batch, uint32_t num, uint32_t type);
-// Whether the elements follow each other without gaps, the last dimension innermost.
-bool isDense(kepo_matrix_t matrix);
+// Whether the elements follow each other without gaps, the last dimension innermost. Dimensions before `first` may have
+// any step.
+bool isDense(kepo_matrix_t matrix, int first = 0);
 int64_t elementCount(kepo_matrix_t matrix);
 
 // Whether two matrices may share a byte. Planes that stand side by side in a larger one do not.
