@@ -6,6 +6,7 @@
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/acc_unit/arm/BlurKernels_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
 namespace {
@@ -110,8 +111,9 @@ std::optional<SeparableKernel> get_separable_kernel(const float *taps, const Ape
 // The stages of the plans for one aperture, and the batch that they run over.
 class Job {
  public:
-  Job(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, const Aperture &aperture)
-      : src_(src), dst_(dst), num_(num), aperture_(aperture) {}
+  Job(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, Param &ctrl,
+      const Aperture &aperture)
+      : unit_(unit), src_(src), dst_(dst), num_(num), ctrl_(ctrl), aperture_(aperture) {}
 
   int runInteger(const float *taps, uint32_t shift) {
     const std::optional<Factors> factors = wholeFactors(taps, aperture_);
@@ -162,21 +164,26 @@ class Job {
     const auto pair = [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
       return pipeline.run(from, to);
     };
-    return forEachPlanePair(src_, num_, dst_, InPlace::needsCopy, pair);
+    return forEachPairWithFallback(
+        num_, [&](uint32_t i) { return forEachPlanePair(src_ + i, 1, dst_ + i, InPlace::needsCopy, pair); },
+        [&](uint32_t i) { return unit_.AlgUtilsACCUnit::Blur(src_ + i, 1, dst_ + i, &ctrl_); });
   }
 
-  const kepo_matrix_t *const src_, *const dst_;
+  AlgUtilsACCUnit &unit_;
+  const kepo_matrix_t *const src_;
+  kepo_matrix_t *const dst_;
   const uint32_t num_;
+  Param &ctrl_;
   const Aperture aperture_;
   BlurPassContext across_{}, down_{};
   Blur2DContext window_{};
 };
 
-int blur_sep_u8_arm(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, const Param &ctrl) {
+int blur_sep_u8_arm(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, Param &ctrl) {
   const Aperture aperture(ctrl.kernel_x, ctrl.kernel_y, ctrl.point_x, ctrl.point_y);
   if (!aperture.valid() || aperture.height > kBlurMaxSide) return -1;
   if (aperture.left > kBlurReach || aperture.width - 1 - aperture.left > kBlurReach) return -1;
-  Job job(src, num, dst, aperture);
+  Job job(unit, src, num, dst, ctrl, aperture);
   uint32_t shift = 0;
   if (check_int_kernel(ctrl.templates, aperture.width, aperture.height, ctrl.alpha, shift) == 0) {
     return job.runInteger(ctrl.templates, shift);
@@ -196,5 +203,5 @@ int AlgUtilsACCUnit_ARM::Blur(const kepo_matrix_t *src, uint32_t num, kepo_matri
       ctrl->mode == ZQYRA_ALG_UTILS_BLUR_BORDER_MODE_SRC_BORDER && ctrl->src_border == ZQYRA_ALG_UTILS_BORDER_REPLICATE;
   if (ctrl->mode != 0 && !replicates) return -1;
   if (!arePlanesOf(src, num, KEPO_MATRIX_8U) || !arePlanesOf(dst, num, KEPO_MATRIX_8U)) return -1;
-  return blur_sep_u8_arm(src, num, dst, *ctrl);
+  return blur_sep_u8_arm(*this, src, num, dst, *ctrl);
 }

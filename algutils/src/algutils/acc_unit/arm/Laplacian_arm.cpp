@@ -3,6 +3,7 @@
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/src/algutils/acc_unit/arm/RowPipeline_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
 namespace {
@@ -50,17 +51,19 @@ bool covers(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *dst, co
          arePlanesOf(src, num, KEPO_MATRIX_8U) && arePlanesOf(dst, num, KEPO_MATRIX_16S);
 }
 
-int laplacian_arm(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *dst, const Param &param) {
+int laplacian_arm(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, Param &param) {
   const auto pair = [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
     return laplacian_pipeline_arm(from, to, param);
   };
-  return forEachPlanePair(src, num, dst, InPlace::needsCopy, pair);
+  return forEachPairWithFallback(
+      num, [&](uint32_t i) { return forEachPlanePair(src + i, 1, dst + i, InPlace::needsCopy, pair); },
+      [&](uint32_t i) { return unit.AlgUtilsACCUnit::Laplacian(src + i, 1, dst + i, &param); });
 }
 
 }  // namespace
 
 int AlgUtilsACCUnit_ARM::Laplacian(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, Param *param) {
-  return covers(src, num, dst, *param) ? laplacian_arm(src, num, dst, *param) : -1;
+  return covers(src, num, dst, *param) ? laplacian_arm(*this, src, num, dst, *param) : -1;
 }
 
 // The second step is tested first: tmp may be the source, which the next unit would then blur a second time.
@@ -68,5 +71,5 @@ int AlgUtilsACCUnit_ARM::LoG(const kepo_matrix_t *src, uint32_t num, kepo_matrix
                              zqyra_alg_utils_blur_param_tag *blur_param, Param *laplace_param) {
   if (!covers(tmp, num, dst, *laplace_param)) return -1;
   const int status = Blur(src, num, tmp, blur_param);
-  return status != 0 ? status : laplacian_arm(tmp, num, dst, *laplace_param);
+  return status != 0 ? status : laplacian_arm(*this, tmp, num, dst, *laplace_param);
 }

@@ -2,6 +2,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/resize_planes.h"
 #include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/common/strided_copy.h"
 
 namespace {
@@ -50,6 +51,8 @@ int AlgUtilsACCUnit_ARM::MatrixResizeWithLut(const kepo_matrix_t *src, uint32_t 
     return AlgUtilsACCUnit::MatrixResizeWithLut(src, num, dst, method, pos_x, pos_y);
   }
   const auto sample = method == ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST ? resize_nearest_lut_arm : resize_bilinear_lut_arm;
-  return yra::forEachPair(
-      src, num, dst, [&](const MatrixWindow &from, const MatrixWindow &to) { return sample(*this, from, to, xs, ys); });
+  return yra::forEachPair(src, num, dst, [&](MatrixWindow from, const MatrixWindow &to) {
+    if (yra::filter::overlap(from, to) && !yra::filter::detach(from)) return -1;
+    return sample(*this, from, to, xs, ys);
+  });
 }

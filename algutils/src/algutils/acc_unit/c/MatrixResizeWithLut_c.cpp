@@ -2,6 +2,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/common/batch.h"
+#include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/common/resize/matrix_planes.h"
 
 namespace {
@@ -76,8 +77,9 @@ int AlgUtilsACCUnit::MatrixResizeWithLut(const kepo_matrix_t *src, uint32_t num,
   const PositionTable xs(pos_x), ys(pos_y);
   const bool nearest = method == ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST;
   if (!nearest && method != ZQYRA_ALG_UTILS_INTERP_MODE_BILINEAR) return 0;
-  return yra::forEachPair(src, num, dst, [&](const MatrixWindow &from, const MatrixWindow &to, uint32_t i) {
+  return yra::forEachPair(src, num, dst, [&](MatrixWindow from, const MatrixWindow &to, uint32_t i) {
     if (from.ndims != 2 || !haveSamePlanes(src[i], dst[i]) || !hasDenseRows(src[i]) || !hasDenseRows(dst[i])) return -1;
+    if (yra::filter::overlap(from, to) && !yra::filter::detach(from)) return -1;
     const Sampling sampling{firstPlane(from), firstPlane(to), from.channels, xs, ys};
     if (!xs.holds(sampling.dst.cols) || !ys.holds(sampling.dst.rows)) return -1;
     return nearest ? sampleNearest(*this, sampling) : sampleBilinear(*this, sampling);
