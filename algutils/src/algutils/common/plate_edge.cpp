@@ -2,8 +2,8 @@
 
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
-#include "algutils/src/algutils/common/shared_rows.h"
-#include "algutils/src/algutils/common/strided_copy.h"
+#include "algutils/src/algutils/common/tensor/shared_rows.h"
+#include "algutils/src/algutils/common/tensor/strided_copy.h"
 
 namespace yra::plate_edge {
 

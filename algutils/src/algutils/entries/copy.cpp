@@ -1,5 +1,5 @@
 // Entry points of the copies of images and matrices.
-#include "algutils/src/algutils/entries/filter_checks.h"
+#include "algutils/src/algutils/entries/filter/filter_checks.h"
 
 int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num, kepo_image_t *dst) {
   ALG_CHECK_BATCH(handle, src, num, dst);

@@ -1,5 +1,5 @@
 // Entry points of the operations that move elements to other places: clipping, scattering, and the reordering of YUV.
-#include "algutils/src/algutils/entries/filter_checks.h"
+#include "algutils/src/algutils/entries/filter/filter_checks.h"
 
 namespace {
 

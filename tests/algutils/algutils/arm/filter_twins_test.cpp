@@ -1,8 +1,8 @@
 // Blur, median, derivatives, edges, labelling, equalisation and clipping.
 #include "algutils/include/kepo_buffer.h"
-#include "algutils/src/algutils/acc_unit/arm/BlurKernels_arm.h"
 #include "algutils/src/algutils/acc_unit/arm/blocks.h"
-#include "algutils/src/algutils/acc_unit/arm/root_estimate.h"
+#include "algutils/src/algutils/acc_unit/arm/filter/BlurKernels_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/filter/root_estimate.h"
 #include "tests/algutils/algutils/arm/twins.h"
 
 namespace {

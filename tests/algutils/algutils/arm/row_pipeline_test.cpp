@@ -1,4 +1,4 @@
-#include "algutils/src/algutils/acc_unit/arm/RowPipeline_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/filter/RowPipeline_arm.h"
 #include "tests/algutils/algutils/arm/twins.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // SURF on the ARM unit: each of its own steps, and the whole beside the portable one.
-#include "algutils/src/algutils/acc_unit/arm/surf/Surf_arm.h"
+#include "algutils/src/algutils/acc_unit/arm/features/surf/Surf_arm.h"
 #include "tests/algutils/algutils/arm/twins.h"
 #include "tests/algutils/algutils/feature_scene.h"
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
-#include "algutils/src/algutils/common/detection.h"
-#include "algutils/src/algutils/common/polygon_geometry.h"
+#include "algutils/src/algutils/common/detection/detection.h"
+#include "algutils/src/algutils/common/detection/polygon_geometry.h"
 #include "tests/support/data_types.h"
 #include "tests/support/tensor.h"
 

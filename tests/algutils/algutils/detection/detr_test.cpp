@@ -1,5 +1,5 @@
 // Detections of DETR networks, through their entry point.
-#include "algutils/src/algutils/common/head_decoding.h"
+#include "algutils/src/algutils/common/detection/head_decoding.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 
 namespace {

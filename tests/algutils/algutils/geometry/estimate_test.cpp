@@ -1,6 +1,6 @@
 // Points through a transform, the transform between points, and the thin-plate spline.
-#include "algutils/src/algutils/acc_unit/c/estimation/LevenbergMarquardt_c.h"
-#include "algutils/src/algutils/acc_unit/c/estimation/Ransac_c.h"
+#include "algutils/src/algutils/acc_unit/c/geometry/estimation/LevenbergMarquardt_c.h"
+#include "algutils/src/algutils/acc_unit/c/geometry/estimation/Ransac_c.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
 #include "tests/support/array_matrix.h"
 

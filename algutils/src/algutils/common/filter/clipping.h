@@ -3,7 +3,7 @@
 #pragma once
 
 #include "algutils/include/records/filter.h"
-#include "algutils/src/algutils/common/orientation.h"
+#include "algutils/src/algutils/common/geometry/orientation.h"
 
 namespace yra::filter {
 

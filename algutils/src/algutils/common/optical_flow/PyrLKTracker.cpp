@@ -4,7 +4,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/src/algutils/common/copyMakeBorder.h"
-#include "algutils/src/algutils/common/point_list.h"
+#include "algutils/src/algutils/common/geometry/point_list.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace yra::flow {

@@ -2,7 +2,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/kepo_matrix.h"
-#include "algutils/src/algutils/common/strided_copy.h"
+#include "algutils/src/algutils/common/tensor/strided_copy.h"
 
 namespace yra::resize {
 
