@@ -9,9 +9,9 @@
 
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 
 #ifdef HAS_ZLIB
 #include <zlib.h>

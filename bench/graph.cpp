@@ -17,9 +17,9 @@
 #include "graph/src/base/Scramble.h"
 #include "graph/src/utils/File.h"
 #include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "tools/model_writer.h"
 
 using namespace KEPO::GRV;

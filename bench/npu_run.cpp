@@ -7,9 +7,9 @@
 #include "algutils/include/kepo_matrix.h"
 #include "platform/novatek/npu_net.h"
 #include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/model_blob.h"
 
 namespace {

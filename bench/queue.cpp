@@ -8,8 +8,8 @@
 #include <cstdio>
 #include <thread>
 
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_que.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/osa/osa_que.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "sdk/core/core.h"
+#include "sdk/core/utils/utils_thrpool.h"
 #include "sdk/core/utils_log.h"
-#include "sdk/core/utils_thrpool.h"
 
 namespace {
 

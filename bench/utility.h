@@ -8,9 +8,9 @@
 #include "algutils/include/kepo_owner.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 
 // A call that fails measures nothing, so it ends the program.
 inline void must(int status, int line = __builtin_LINE()) {

@@ -10,9 +10,9 @@
 #include "bench/instructions/plugin/mark.h"
 #include "bench/instructions/rows.h"
 #include "platform/novatek/startup.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 
 namespace instructions {
 

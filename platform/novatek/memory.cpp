@@ -4,7 +4,7 @@
 
 #include "platform/novatek/novatek_api.h"
 #include "platform/novatek/print.h"
-#include "sdk/core/utils_mem_backend.h"
+#include "sdk/core/memory/utils_mem_backend.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "platform/novatek/startup.h"
 #include "sdk/core/module.h"
 #include "sdk/core/sync.h"
-#include "sdk/core/utils_cfg.h"
+#include "sdk/core/utils/utils_cfg.h"
 #include "sdk/core/utils_log.h"
 
 namespace {

@@ -11,15 +11,15 @@
 #include "sdk/core/build_info.h"
 #include "sdk/core/core.h"
 #include "sdk/core/heap.h"
+#include "sdk/core/memory/utils_arena.h"
 #include "sdk/core/module.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_system.h"
-#include "sdk/core/osa_thr.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/osa/osa_system.h"
+#include "sdk/core/osa/osa_thr.h"
 #include "sdk/core/stdout_redirect.h"
-#include "sdk/core/utils.h"
-#include "sdk/core/utils_arena.h"
+#include "sdk/core/utils/utils.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "sdk/core/utils_log.h"
-#include "sdk/core/utils_rbtree.h"
 
 namespace {
 

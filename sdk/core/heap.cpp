@@ -7,10 +7,10 @@
 #include <cstring>
 #include <mutex>
 
+#include "sdk/core/memory/utils_mem_inner.h"
 #include "sdk/core/sync.h"
 #include "sdk/core/thread_end.h"
 #include "sdk/core/utils_log.h"
-#include "sdk/core/utils_mem_inner.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "sdk/core/module_start.h"
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 
 namespace yra {
 

@@ -8,8 +8,8 @@
 #include <mutex>
 
 #include "sdk/core/module.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/osa/osa_time.h"
 
 namespace {
 

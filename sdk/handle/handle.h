@@ -9,7 +9,7 @@
 #include <atomic>
 
 #include "sdk/core/heap.h"
-#include "sdk/core/osa_sem.h"
+#include "sdk/core/osa/osa_sem.h"
 #include "sdk/handle/algorithms.h"
 #include "sdk/handle/config.h"
 #include "sdk/handle/debug/debug.h"

@@ -5,8 +5,8 @@
 
 #include "algutils/include/alg_log.h"
 #include "sdk/core/debug_cmd.h"
-#include "sdk/core/osa_time.h"
-#include "sdk/core/utils_thrpool.h"
+#include "sdk/core/osa/osa_time.h"
+#include "sdk/core/utils/utils_thrpool.h"
 #include "sdk/handle/container.h"
 #include "sdk/handle/library.h"
 #include "sdk/handle/params/params.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <string>
 
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 #include "sdk/core/sync.h"
 #include "sdk/include/zqyra_kmt.h"
 

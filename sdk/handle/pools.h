@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "sdk/core/utils_arena.h"
+#include "sdk/core/memory/utils_arena.h"
 #include "sdk/handle/alg_outputs.h"
 #include "sdk/handle/config.h"
 #include "sdk/handle/frames_in_flight.h"

@@ -17,7 +17,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "sdk/core/osa_thr.h"
+#include "sdk/core/osa/osa_thr.h"
 #include "sdk/pipeline/algorithm.h"
 #include "sdk/pipeline/channel_commands.h"
 #include "sdk/pipeline/debug_time.h"

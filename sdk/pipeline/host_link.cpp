@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/debug_request.h"
 #include "sdk/pipeline/frame_timing.h"
 

@@ -7,7 +7,7 @@
 
 #include "sdk/core/build_info.h"
 #include "sdk/core/module_start.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 
 namespace {
 

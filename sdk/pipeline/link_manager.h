@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "sdk/core/core.h"
-#include "sdk/core/osa_tsk.h"
+#include "sdk/core/osa/osa_tsk.h"
 #include "sdk/pipeline/metabuf.h"
 
 // An id has its processor, which is always 0, in bits 28 to 31, and its slot below.

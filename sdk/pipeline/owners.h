@@ -14,12 +14,12 @@
 #include <type_traits>
 #include <utility>
 
-#include "sdk/core/arena_support.h"
 #include "sdk/core/heap.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_que.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/arena_support.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/osa/osa_que.h"
+#include "sdk/core/utils/utils_rbtree.h"
 
 namespace yra::pipeline {
 

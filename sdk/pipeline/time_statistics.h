@@ -4,7 +4,7 @@
 #include <string>
 
 #include "sdk/core/module.h"
-#include "sdk/core/utils_timestat.h"
+#include "sdk/core/utils/utils_timestat.h"
 #include "sdk/pipeline/owners.h"
 
 namespace yra::pipeline {

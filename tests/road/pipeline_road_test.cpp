@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/container.h"
 #include "sdk/pipeline/detection/od_module.h"
 #include "tests/road/failure_walk.h"

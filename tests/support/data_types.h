@@ -2,9 +2,9 @@
 // test that leaves something taken fails.
 #pragma once
 
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/platform.h"
 
 class DataTypes {

@@ -9,7 +9,7 @@
 #include "algutils/src/algutils/operation_vocabulary.h"
 #include "sdk/core/env.h"
 #include "sdk/core/immortal.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "algutils/include/alg_sync.h"
 #include "algutils/src/kepo/plain_functions.h"
 #include "sdk/core/env.h"
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "algutils/include/kepo_types.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 struct zqyra_osa_mutex_obj_s;
 

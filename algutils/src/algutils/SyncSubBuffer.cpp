@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "algutils/src/algutils/SyncBuffer.h"
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "graph/src/utils/Env.h"
 #include "graph/src/utils/File.h"
 #include "platform/novatek/network_records.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
 

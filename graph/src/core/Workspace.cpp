@@ -11,7 +11,7 @@
 #include "graph/include/inner/core/Context.h"
 #include "graph/include/inner/node/Node.h"
 #include "graph/src/utils/Dump.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
 

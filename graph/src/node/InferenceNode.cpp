@@ -12,7 +12,7 @@
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/NodeSupport.h"
 #include "sdk/core/load_fault.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
 

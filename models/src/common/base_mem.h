@@ -5,7 +5,7 @@
 
 #include "models/include/model_inputs.h"
 #include "models/include/model_outputs.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace yra::models {
 

@@ -10,7 +10,7 @@
 #include "models/src/common/log.h"
 #include "models/src/set/model_debug.h"
 #include "sdk/core/core.h"
-#include "sdk/core/osa_system.h"
+#include "sdk/core/osa/osa_system.h"
 
 namespace yra::models {
 

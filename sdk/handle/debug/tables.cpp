@@ -3,7 +3,7 @@
 #include <mutex>
 #include <optional>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/core/stdout_redirect.h"
 #include "sdk/handle/handle.h"
 

@@ -1,5 +1,5 @@
 // The sets about a camera itself: what it delivers, its regions, its caches and its end.
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/handle/cameras.h"
 #include "sdk/handle/params/params.h"
 #include "sdk/handle/results/results.h"

@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "sdk/core/module.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 
 using namespace yra::pipeline;
 

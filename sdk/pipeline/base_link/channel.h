@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "sdk/core/sync.h"
-#include "sdk/core/utils_thrpool.h"
+#include "sdk/core/utils/utils_thrpool.h"
 #include "sdk/pipeline/algorithm.h"
 #include "sdk/pipeline/channel_commands.h"
 #include "sdk/pipeline/owners.h"

@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 
 namespace yra::pipeline {
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <mutex>
 
-#include "sdk/core/osa_time.h"
-#include "sdk/core/utils_thrtracer.h"
+#include "sdk/core/osa/osa_time.h"
+#include "sdk/core/utils/utils_thrtracer.h"
 #include "sdk/pipeline/base_link/base_link.h"
 
 namespace yra::pipeline {

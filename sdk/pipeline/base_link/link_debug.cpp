@@ -7,7 +7,7 @@
 #include <numeric>
 #include <string>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/base_link/base_link.h"
 #include "sdk/pipeline/debug_request.h"
 

@@ -4,7 +4,7 @@
 
 #include <bitset>
 
-#include "sdk/core/osa_thr.h"
+#include "sdk/core/osa/osa_thr.h"
 #include "sdk/pipeline/base_link/base_link.h"
 
 namespace yra::pipeline {

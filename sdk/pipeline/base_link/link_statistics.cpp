@@ -8,7 +8,7 @@
 
 #include "sdk/core/env.h"
 #include "sdk/core/module.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/core/stdout_redirect.h"
 #include "sdk/pipeline/base_link/base_link.h"
 

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "sdk/core/module.h"
-#include "sdk/core/osa_system.h"
+#include "sdk/core/osa/osa_system.h"
 #include "sdk/pipeline/base_link/job.h"
 #include "sdk/pipeline/link_task.h"
 

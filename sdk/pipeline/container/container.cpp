@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "sdk/core/osa_system.h"
+#include "sdk/core/osa/osa_system.h"
 #include "sdk/pipeline/container/container_priv.h"
 
 using namespace yra::pipeline;

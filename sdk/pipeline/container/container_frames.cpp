@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/container/container_priv.h"
 
 namespace yra::pipeline {

@@ -4,7 +4,7 @@
 #include <bitset>
 
 #include "sdk/core/module_start.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/container/container_priv.h"
 #include "sdk/pipeline/metabuf_tracer.h"
 #include "sdk/pipeline/pipeline_debug.h"

@@ -6,9 +6,9 @@
 
 #include "sdk/core/debug_cmd.h"
 #include "sdk/core/env.h"
-#include "sdk/core/osa_system.h"
+#include "sdk/core/osa/osa_system.h"
 #include "sdk/core/stdout_redirect.h"
-#include "sdk/core/utils_thrtracer.h"
+#include "sdk/core/utils/utils_thrtracer.h"
 #include "sdk/pipeline/container/container_priv.h"
 #include "sdk/pipeline/debug_request.h"
 #include "sdk/pipeline/metabuf_tracer.h"

@@ -8,7 +8,7 @@
 #include <iterator>
 
 #include "sdk/core/heap.h"
-#include "sdk/core/osa_time.h"
+#include "sdk/core/osa/osa_time.h"
 #include "sdk/pipeline/detection/detector_api.h"
 #include "sdk/pipeline/detection/frame_config.h"
 #include "sdk/pipeline/detection/image_type.h"

@@ -6,7 +6,7 @@
 
 #include "models/include/zqyra_od_records.h"
 #include "platform/novatek/kepo_grv_platform_config.h"
-#include "sdk/core/utils_arena.h"
+#include "sdk/core/memory/utils_arena.h"
 #include "sdk/include/zqyra_kmt.h"
 
 enum : uint32_t { ZQYRA_SDK_OD_MAX_OBJECTS = 100 };

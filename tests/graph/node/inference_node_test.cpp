@@ -1,7 +1,7 @@
 // The node that runs a network: on the chip's stand-in, and on an engine that shows what it is given.
 #include "algutils/src/inference/IInference.h"
 #include "graph/src/node/NodeSupport.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 #include "tests/graph/support/node_bench.h"
 #include "tests/support/model_blob.h"
 

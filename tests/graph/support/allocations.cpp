@@ -5,7 +5,7 @@
 
 #include "platform/host/nvt_host.h"
 #include "platform/novatek/novatek_api.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 #include "tests/support/allocation_count.h"
 
 namespace {

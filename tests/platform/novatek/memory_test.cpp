@@ -6,9 +6,9 @@
 
 #include "platform/host/device_memory.h"
 #include "platform/novatek/novatek_api.h"
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/platform.h"
 
 namespace {

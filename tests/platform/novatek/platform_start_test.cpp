@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "platform/host/nvt_host.h"
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 #include "tests/support/log_capture.h"
 
 namespace {

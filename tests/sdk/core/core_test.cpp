@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "sdk/core/osa_que.h"
-#include "sdk/core/utils.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_que.h"
+#include "sdk/core/utils/utils.h"
 #include "tests/support/log_capture.h"
 
 namespace {

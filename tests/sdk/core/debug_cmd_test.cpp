@@ -9,12 +9,12 @@
 #include <thread>
 #include <vector>
 
-#include "sdk/core/osa_mutex.h"
-#include "sdk/core/osa_sem.h"
-#include "sdk/core/osa_thr.h"
-#include "sdk/core/utils_arena.h"
-#include "sdk/core/utils_mem.h"
-#include "sdk/core/utils_rbtree.h"
+#include "sdk/core/memory/utils_arena.h"
+#include "sdk/core/memory/utils_mem.h"
+#include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/osa/osa_sem.h"
+#include "sdk/core/osa/osa_thr.h"
+#include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/log_capture.h"
 
 namespace {

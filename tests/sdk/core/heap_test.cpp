@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 #include "tests/support/log_capture.h"
 
 namespace {

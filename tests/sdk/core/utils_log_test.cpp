@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "sdk/core/osa_mutex.h"
+#include "sdk/core/osa/osa_mutex.h"
 #include "tests/support/log_capture.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "sdk/core/heap.h"
-#include "sdk/core/utils_mem_inner.h"
+#include "sdk/core/memory/utils_mem_inner.h"
 #include "tests/sdk/handle/application.h"
 #include "tests/support/allocation_count.h"
 

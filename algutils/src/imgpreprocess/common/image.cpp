@@ -9,7 +9,7 @@
 
 #include "algutils/include/alg_log.h"
 #include "algutils/include/rgb_yuv.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/NodeSupport.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
 

@@ -11,7 +11,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/entries/entry.h"
 #include "sdk/core/env.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/allocation_count.h"
 #include "tests/support/data_types.h"

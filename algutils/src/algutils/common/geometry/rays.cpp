@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace yra::rays {
 

@@ -4,7 +4,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/numbers.h"
 #include "algutils/src/algutils/acc_unit/c/geometry/dewarp/map.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace {
 

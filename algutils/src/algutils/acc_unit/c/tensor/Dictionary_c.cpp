@@ -7,7 +7,7 @@
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/common/element_types.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 struct nlp_dict {
   struct Pair {

@@ -7,7 +7,7 @@
 #include "algutils/include/img_preprocess.h"
 #include "algutils/include/plane_resize.h"
 #include "algutils/src/algutils/acc_unit/c/geometry/dewarp/map.h"
-#include "sdk/core/utils_mem.h"
+#include "sdk/core/memory/utils_mem.h"
 
 namespace yra::dewarp {
 namespace {
