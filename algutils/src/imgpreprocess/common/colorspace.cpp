@@ -112,7 +112,7 @@ void reorderPacked(const Job &job) {
 // The 16 bytes from kFirst on, of 16 grey pixels that have three bytes each.
 template <int kFirst, int... kByte>
 Bytes tripled(Bytes gray, std::integer_sequence<int, kByte...>) {
-  return __builtin_shuffle(gray, Bytes{(kFirst + kByte) / 3 ...});
+  return __builtin_shufflevector(gray, gray, (kFirst + kByte) / 3 ...);
 }
 
 void replicate(const Job &job) {
