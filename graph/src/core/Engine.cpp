@@ -153,9 +153,12 @@ int32_t CEngine::set_input(const char *blob_name, kepo_matrix_t in_data) {
   setText(record.blob_name, port->blob);
   record.matrix = in_data;
 
-  const auto bind = [&](const std::string &blob, const std::string &node) {
+  const auto bind = [&, where = YRA_HERE](const std::string &blob, const std::string &node) {
     const int32_t s32Ret = m_pNet->control(node.c_str(), NODE_CMD_INFER_SET_INPUT_MATRIX, &record);
-    GRV_CHECK(KEPO_GRV_SOK == s32Ret);
+    if (s32Ret != KEPO_GRV_SOK) {
+      ALG_LOG_ERR_AT(where, "%s\n", "KEPO_GRV_SOK == s32Ret");
+      return -1;
+    }
     return m_pWs->set_buffer_matrix(blob, node, in_data);
   };
   if (bind(port->blob, port->exact) != KEPO_GRV_SOK) return -1;

@@ -230,16 +230,22 @@ int32_t load_bin(const std::string &path, void *data, uint64_t size) {
 
 namespace {
 
-// Hands each blob's buffer to a function, with the name of its file.
+// Hands each blob's bytes to a function, with the name of its file.
 template <class Use>
-int32_t eachBuffer(const std::vector<std::string> &blob_names, CWorkspace &workspace, Use use) {
+int32_t eachBuffer(yra::Where where, const std::vector<std::string> &blob_names, CWorkspace &workspace,
+                   yra::Access access, Use use) {
   for (size_t i = 0; i < blob_names.size(); ++i) {
     kepo_matrix_t matrix = nullptr;
     const int32_t s32Ret = workspace.get_buffer_matrix(blob_names[i], "", matrix);
     GRV_CHECK(s32Ret == 0);
     kepo_buffer_t buffer = KEPO_Matrix_GetBuffer(matrix);
     const std::string file = int_to_string(static_cast<int64_t>(i)) + "_" + fileNamePart(blob_names[i]) + ".bin";
-    if (use(file, buffer) != 0) return -1;
+    void *const pData = yra::openBuffer(buffer, access);
+    if (!pData) {
+      ALG_LOG_ERR_AT(where, "%s\n", "(NULL != (pData))");
+      return -1;
+    }
+    if (use(file, pData, KEPO_Buffer_Size(buffer)) != 0) return -1;
   }
   return 0;
 }
@@ -247,20 +253,15 @@ int32_t eachBuffer(const std::vector<std::string> &blob_names, CWorkspace &works
 }  // namespace
 
 int32_t dump_file(const std::vector<std::string> &blob_names, CWorkspace &workspace) {
-  return eachBuffer(blob_names, workspace, [](const std::string &file, kepo_buffer_t buffer) {
-    const void *const pData = yra::openBuffer(buffer, yra::Access::read);
-    GRV_CHECK_NOT_NULL(pData);
-    return dump_bin(file, pData, KEPO_Buffer_Size(buffer));
-  });
+  return eachBuffer(YRA_HERE, blob_names, workspace, yra::Access::read, dump_bin);
 }
 
 int32_t load_file(const std::vector<std::string> &blob_names, CWorkspace &workspace) {
-  return eachBuffer(blob_names, workspace, [](const std::string &file, kepo_buffer_t buffer) {
-    void *const pData = yra::openBuffer(buffer, yra::Access::write);
-    GRV_CHECK_NOT_NULL(pData);
-    load_bin(file, pData, KEPO_Buffer_Size(buffer));  // a blob without a file keeps its content
+  const auto load = [](const std::string &file, void *data, uint64_t size) {
+    load_bin(file, data, size);  // a blob without a file keeps its content
     return 0;
-  });
+  };
+  return eachBuffer(YRA_HERE, blob_names, workspace, yra::Access::write, load);
 }
 
 int32_t dump_float_txt(const std::string &path, const float *values, int32_t bytes) {
