@@ -65,7 +65,7 @@ class Stopwatch {
     snprintf(text_, capacity_, format, args...);
   }
 
-  State state;
+  State state{};
 
  private:
   char *const text_;

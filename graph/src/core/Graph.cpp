@@ -76,7 +76,6 @@ int32_t IGraph::create(const char *model_file, const char *key, const void *mem,
     ALG_LOG_ERR("model parse failed\n");
     return status;
   }
-  m_model_length = m_parser->fileLength();
   m_cfg_version = m_parser->cfgVersion();
   m_node_defs = m_parser->get_net_config_map();
   sortNodes();
@@ -180,7 +179,7 @@ std::string IGraph::get_node_name_by_blob(const std::string &blob_name, bool con
     return found == users.end() ? std::string() : found->second;
   };
   if (!exact) {
-    const std::string inserted = find(consumer ? m_inserted_consumers : m_inserted_producers, blob_name);
+    std::string inserted = find(consumer ? m_inserted_consumers : m_inserted_producers, blob_name);
     if (!inserted.empty()) return inserted;
   }
   return find(consumer ? m_consumers : m_producers, blob_name);

@@ -42,7 +42,6 @@ class IGraph {
 
   const std::string &get_graph_name() const { return m_graph_name; }
   const std::string &get_alg_version() const { return m_alg_version; }
-  uint64_t modelLength() const { return m_model_length; }
   const std::string &cfgVersion() const { return m_cfg_version; }
 
   // Of the nodes that run, in the order of the description. Of two with one name only the first runs.
@@ -91,7 +90,6 @@ class IGraph {
 
   uint32_t m_magic = MAGIC;
   uint32_t m_users = 0;
-  uint64_t m_model_length = 0;
   std::string m_graph_name;
   std::string m_alg_version;
   std::string m_cfg_version;

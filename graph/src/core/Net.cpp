@@ -65,7 +65,7 @@ int32_t CSerialNet::build() {
   m_inputs = openEnds(true);
   m_outputs = openEnds(false);
 
-  if (m_profile.profile_switch) profile();
+  if (m_profile.profile_switch) CSerialNet::profile();
   if (get_env_node_info_dump_switch() != 0) dump_node_info();
   return KEPO_GRV_SOK;
 }

@@ -152,6 +152,7 @@ bool fillList(infer_name_type_list_t &list, const Table &table, Fill fill) {
   if (list.num < table.size() || (!list.records && !table.empty())) return false;
   list.num = 0;
   for (const auto &[name, value] : table) {
+    // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): without records the table is empty.
     infer_name_type_t &record = list.records[list.num];
     if (!fill(record, value)) continue;
     answerText(record.name, sizeof record.name, name);

@@ -260,6 +260,7 @@ void NodeValueReader::Free::operator()(void *memory) const {
 }
 
 void NodeValueReader::handOver() {
+  // NOLINTNEXTLINE(bugprone-unused-return-value): the caller has the pointers already, and now owns them.
   for (auto &entry : m_value_cache) entry.second.release();
   m_value_cache.clear();
 }

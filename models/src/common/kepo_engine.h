@@ -49,7 +49,7 @@ namespace yra::models {
 // A result of floats: batch, channels, rows, columns.
 class FloatBlob : public kepo_data_t {
  public:
-  FloatBlob() : kepo_data_t{} {}
+  FloatBlob() : kepo_data_t() {}
 
   // Refuses other element types, and a blob with fewer entries than this.
   int read(kepo_engine_t engine, const std::string &name, int32_t entries = 1);

@@ -42,7 +42,7 @@ int readRaw(void *handle, const char *nodeName, const char *nodeKey, node_value_
 // A value that frees the strings which a JSON file has handed out. Their array stays the file's.
 class Value : public node_value_t {
  public:
-  explicit Value(const char *nodeName) : node_value_t{}, ownsStrings_(isJson(nodeName)) {}
+  explicit Value(const char *nodeName) : node_value_t(), ownsStrings_(isJson(nodeName)) {}
   Value(const Value &) = delete;
   Value &operator=(const Value &) = delete;
   ~Value() {

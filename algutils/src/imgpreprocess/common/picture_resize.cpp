@@ -75,7 +75,7 @@ void paint(const zqyra_pic_tag &pic, uint32_t color) {
   for (int k = 0; k < planes.count; ++k) {
     const Plane &plane = planes.plane[k];
     const int pixelBytes = space == ZQYRA_COLORSPACE_YUYV ? 4 : plane.channels;
-    uint8_t pixel[4];
+    uint8_t pixel[4] = {};
     for (int byte = 0; byte < pixelBytes; ++byte) {
       const int channel = yra::quad::contentOf(space, k, byte).channel;
       pixel[byte] = channel < 0 ? 0 : color >> 8 * channel;

@@ -42,6 +42,7 @@ class GatherPixels {
 
  private:
   // Three bytes are copied as four; the next pixel mends the fourth.
+  // NOLINTNEXTLINE(bugprone-branch-clone): the branches are alike for four channels only.
   static constexpr int kCopied = kChannels == 3 ? 4 : kChannels;
 
   Columns columns_;

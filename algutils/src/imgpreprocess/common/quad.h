@@ -148,6 +148,7 @@ inline void writePlane(uint8_t *out, const Quad &quad) {
   if constexpr (bytes > 2) {
     word |= byteFor<kSpace, kWrite, kPlane, kFirst + 2>(quad) | byteFor<kSpace, kWrite, kPlane, kFirst + 3>(quad);
   }
+  // NOLINTNEXTLINE(clang-analyzer-core.NonNullParamChecker): a row has every plane of its space.
   memcpy(out + kFirst, &word, sizeof word);
   if constexpr (kFirst + 4 < bytes) writePlane<kSpace, kWrite, kPlane, kFirst + 4>(out, quad);
 }
@@ -174,6 +175,7 @@ void convertRest(const SourceRow &src, const TargetRow &dst, int64_t index, int 
   for (int k = 0; k < planeLayout(kFrom).planes; ++k) {
     const uint8_t *const rest = src.plane[k] + index * quad::bytesOf(kFrom, k, 4);
     const int bytes = quad::bytesOf(kFrom, k, pixels);
+    // NOLINTNEXTLINE(clang-analyzer-core.NonNullParamChecker): a row has every plane of its space.
     memcpy(in[k], rest, bytes);
     // An odd row of YUYV ends within a pair: its last pixel takes over V from the pair before.
     if (kFrom == ZQYRA_COLORSPACE_YUYV && pixels % 2) {

@@ -188,7 +188,7 @@ int blur_sep_u8_arm(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t nu
   if (check_int_kernel(ctrl.templates, aperture.width, aperture.height, ctrl.alpha, shift) == 0) {
     return job.runInteger(ctrl.templates, shift);
   }
-  float taps[kBlurMaxSide * kBlurMaxSide];
+  float taps[kBlurMaxSide * kBlurMaxSide] = {};
   for (int k = 0; k < aperture.width * aperture.height; ++k) {
     taps[k] = ctrl.templates[k] / static_cast<float>(ctrl.alpha);
     if (!std::isfinite(taps[k])) return -1;

@@ -27,6 +27,7 @@ void fillElements(uint8_t *to, const void *value, int64_t size, int64_t count) {
   const auto *const element = static_cast<const uint8_t *>(value);
   if (count <= 0) return;
   if (!element || size == 1) {
+    // NOLINTNEXTLINE(clang-analyzer-core.NonNullParamChecker): no row of a ring is null.
     memset(to, element ? *element : 0, count * size);
   } else if (size == 2) {
     fillWords<uint16_t>(to, element, count);

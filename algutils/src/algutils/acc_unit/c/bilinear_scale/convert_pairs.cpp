@@ -100,6 +100,7 @@ struct Yuyv {
     const float left = (luma & 255) - kBlack, right = (luma >> 8) - kBlack;
     const float u = yuv.row[1][i] - yra::kChromaOffset, v = yuv.row[2][i] - yra::kChromaOffset;
     const auto both = [&](auto channel) {
+      // NOLINTNEXTLINE(clang-analyzer-core.CallAndMessage): the analyser loses a constexpr reference.
       const uint32_t first = static_cast<int32_t>(channel(kMatrix, left, u, v));
       const uint32_t second = static_cast<int32_t>(channel(kMatrix, right, u, v));
       return (first & 0xFFFF) | second << 16;

@@ -60,6 +60,7 @@ double triangle(double d, const Shape &) {
 // The natural cubic spline through a single sample of 1: each unit continues the one before.
 double spline(double d, const Shape &) {
   double constant = 1, a = -2.196152422706632, b = 0, c = 1.196152422706632;
+  // NOLINTNEXTLINE(clang-analyzer-security.FloatLoopCounter): taking 1 away is exact.
   for (; d > 1; d -= 1) {
     const double next[] = {a + 3 * c, b + 2 * a + 3 * c, -3 * a - b - 6 * c};
     constant = 0;

@@ -68,6 +68,7 @@ struct Tables {
   }
 };
 
+// NOLINTBEGIN(clang-analyzer-core.NullDereference): only packBits is called without chroma.
 template <class Entry, int kDitherDepth>
 void packSums(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t row) {
   for (int32_t i = 0; i < pairs; ++i) {
@@ -97,6 +98,7 @@ void packNibbles(const scaler_context &c, const Channels &yuv, uint8_t *__restri
     dst[i] = pixel(2 * i) + 16 * pixel(2 * i + 1);
   }
 }
+// NOLINTEND(clang-analyzer-core.NullDereference)
 
 // Whole bytes only, with the left pixel in the highest bit. Chroma is not read.
 void packBits(const scaler_context &c, const Channels &yuv, uint8_t *__restrict dst, int32_t pairs, int32_t row) {

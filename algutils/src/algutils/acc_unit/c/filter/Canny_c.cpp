@@ -65,10 +65,10 @@ void suppress(const int32_t *above, const GradientRow row, const int32_t *below,
 int canny_gen_map(AlgUtilsACCUnit &unit, const GreyView &src, const MatrixView<uint8_t> &dst, const Param &param) {
   const int rows = src.rows(), cols = src.cols();
   const int64_t length = cols + int64_t{2};
-  uint8_t *states;
-  uint32_t *stack;
-  int16_t *gradients;
-  int32_t *magnitudes;
+  uint8_t *states = nullptr;
+  uint32_t *stack = nullptr;
+  int16_t *gradients = nullptr;
+  int32_t *magnitudes = nullptr;
   const uint64_t size = EdgeMap::sizeFor(rows, cols);
   if (!takeScratch(unit, span(states, size), span(stack, size), span(gradients, 6 * length),
                    span(magnitudes, 3 * length))) {
