@@ -151,7 +151,7 @@ long residentPages() {
   return resident;
 }
 
-// Takes a quarter of an hour: test_library --gtest_also_run_disabled_tests --gtest_filter='*Flat'
+// Takes some minutes: test_library --gtest_also_run_disabled_tests --gtest_filter='*Flat'
 TEST_F(Cameras, DISABLED_ResidentMemoryStaysFlat) {
   ASSERT_NO_FATAL_FAILURE(start(ZQYRA_KMT_SCHEDULE_SYNC));
   const auto run = [&](uint32_t frames) {
