@@ -13,6 +13,7 @@ static const char kUsage[] =
     "  Picture number N is written to FOLDER/objects_N.png with its boxes and outlines.\n";
 
 static FILE *report;
+static uint8_t **planes; /* of each frame, by its number; null when they have come back */
 
 static int failed(const char *call, int status) {
   if (status != ZQYRA_KMT_OK) fprintf(stderr, "camera: %s failed with %d; the log above tells why\n", call, status);
@@ -22,7 +23,10 @@ static int failed(const char *call, int status) {
 /* The planes are the library's from the call that feeds them until it names their frame here. */
 static void releaseFrames(void *user_data, zqvis_pic_v2_tag **frames, uint32_t count) {
   (void)user_data;
-  for (uint32_t i = 0; i < count; ++i) free(frames[i]->buffer_addr1[0]);
+  for (uint32_t i = 0; i < count; ++i) {
+    free(planes[frames[i]->index]);
+    planes[frames[i]->index] = NULL;
+  }
 }
 
 static int createHandle(yra_handle_t **handle, int cameras) {
@@ -98,15 +102,14 @@ static int analyse(yra_handle_t *handle, char **names, int first, int count, con
   zqvis_pic_v2_tag frames[ZQYRA_KMT_MAX_CHANNELS], *list[ZQYRA_KMT_MAX_CHANNELS];
   int loaded = 0;
   for (uint8_t *nv12; loaded < count && (nv12 = readPicture(&pictures[loaded], names[first + loaded])); ++loaded) {
+    planes[first + loaded] = nv12;
     frames[loaded] = describeFrame(nv12, &pictures[loaded], loaded, first + loaded);
     list[loaded] = &frames[loaded];
   }
 
   zqyra_kmt_result_t **results = NULL;
   int shown = 0;
-  if (loaded < count || failed("ProcessImageMulti", handle->ProcessImageMulti(handle, count, list, &results))) {
-    releaseFrames(NULL, list, loaded); /* A call that is refused as a whole takes no frame. */
-  } else {
+  if (loaded == count && !failed("ProcessImageMulti", handle->ProcessImageMulti(handle, count, list, &results))) {
     for (; *results; ++results) {
       shown += showResult(*results, &pictures[(*results)->camera_id], names[(*results)->frame_id], folder) == 0;
     }
@@ -131,8 +134,10 @@ int main(int argc, char **argv) {
   for (int option; (option = getopt(argc, argv, "c:o:")) != -1;) {
     if (option == 'o') {
       folder = optarg;
+    } else if (option == 'c') {
+      cameras = atoi(optarg);
     } else {
-      cameras = option == 'c' ? atoi(optarg) : 0;
+      return fputs(kUsage, stderr), 2;
     }
   }
   if (argc - optind < 2 || cameras < 1 || cameras > ZQYRA_KMT_MAX_CHANNELS) return fputs(kUsage, stderr), 2;
@@ -143,6 +148,11 @@ int main(int argc, char **argv) {
   setvbuf(stdout, NULL, _IOLBF, 0);
 
   if (failed("SetCfgFile", ZQYRA_KMT_SetCfgFile(argv[optind])) || failed("Init", ZQYRA_KMT_Init())) return 1;
-  const int status = run(cameras, argv + optind + 1, argc - optind - 1, folder);
+  const int count = argc - optind - 1;
+  planes = calloc(count, sizeof *planes);
+  const int status = planes ? run(cameras, argv + optind + 1, count, folder) : -1;
+  /* What is left, a failed call has not taken: the handle gave back all that it had when it was destroyed. */
+  for (int i = 0; planes && i < count; ++i) free(planes[i]);
+  free(planes);
   return failed("UnInit", ZQYRA_KMT_UnInit()) || status != 0;
 }

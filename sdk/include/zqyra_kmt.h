@@ -1102,7 +1102,8 @@ struct yra_handle_t {
   /* Feeds 1 to max_channel_nr pictures in I420, NV12 or NV21, of any cameras. A call that is refused as a whole (wrong
      arguments, no initialisation set, a disabled handle) takes no picture. Otherwise each picture comes back through
      the release-image callback, and each has a result unless it is refused: a bad record, one camera too many, or the
-     camera and index of a frame still in flight. A refused picture does not fail the call.
+     camera and index of a frame still in flight. A refused picture does not fail the call, and a call that fails
+     later on has released its pictures.
 
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
