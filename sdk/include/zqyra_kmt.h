@@ -89,7 +89,7 @@ typedef struct zqyra_image_info_tag {
   uint32_t uv_stride;   /* bytes from one chroma row to the next; 0: follows from stride */
   uint32_t camera_id;
   uint32_t reserved;
-  int16_t start_x; /* upper left corner of the picture's region in its planes */
+  int16_t start_x; /* both 0 to 256, and without effect: a frame begins at the addresses of its planes */
   int16_t start_y;
 } zqyra_image_info_tag;
 
@@ -146,11 +146,11 @@ typedef struct zqvis_pic_v2_tag {
   uint8_t reserved3[48];
   void *buffer_addr1[4]; /* CPU addresses of the planes */
   uint8_t reserved4[36];
-  uint32_t buffer_size1[4]; /* bytes of each CPU plane */
+  uint32_t buffer_size1[4]; /* without effect, as is buffer_size2: the planes hold what height and strides tell */
   uint8_t reserved5[44];
   void *buffer_addr2[4]; /* physical addresses of the planes */
   uint8_t reserved6[36];
-  uint32_t buffer_size2[4]; /* bytes of each physical plane */
+  uint32_t buffer_size2[4];
   uint8_t reserved7[52];
   void *private_data;
   const struct zqyra_kmt_per_frame_cfg_t *per_frame_cfg; /* or null */
@@ -285,7 +285,8 @@ typedef struct zqyra_kmt_attr_base_other_t {
   uint8_t reserved[108];
 } zqyra_kmt_attr_base_other_t;
 
-/* With "output_instanceSegInfo" 1. Rectangle and points are in the coordinates of the object's rectangle. */
+/* With "output_instanceSegInfo" 1. Rectangle and points are in the coordinates of the object's rectangle. An outline is
+   a rough one, of about ten points. */
 typedef struct zqyra_kmt_attr_instance_seg_t {
   zqyra_kmt_attr_t head;
   zqyra_rect_tag rect;
@@ -567,7 +568,9 @@ typedef struct zqyra_kmt_size_range_t {
   uint8_t reserved[104];
 } zqyra_kmt_size_range_t;
 
-/* An object of the camera is reported when it fits a range. The detector holds one such set, until its next restart. */
+/* An object is reported when it fits a range. The set is the detector's: another camera's set replaces it, and it
+   outlives its camera. It goes with the detector, which is made anew for another scene or image type, and with
+   "runmode" 1 also for another width or colour space of the pictures. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
@@ -577,7 +580,9 @@ typedef struct zqyra_kmt_size_filter_t {
 } zqyra_kmt_size_filter_t;
 
 /* An object of the camera is reported when its centre lies in a detect region, if there is any, and in no mask region.
-   Points are on the grid with support_rel_coordinate, else in pixels. A camera holds six filters of different types. */
+   Points are on the grid with support_rel_coordinate, else in pixels. A camera holds six filters of different types.
+   With "runmode" 1 all are reported, and the base attribute's move marks the others, unless "saveOutRegionObj"
+   is 0. */
 typedef struct zqyra_kmt_region_filter_t {
   zqyra_kmt_algorithm_t head;
   zqyra_kmt_region_list_t *region_detect; /* or null */
@@ -597,8 +602,9 @@ typedef struct zqyra_kmt_alg_scene_t {
   uint8_t reserved[108];
 } zqyra_kmt_alg_scene_t;
 
-/* Frees a camera's place and forgets its filters. Its results of the last synchronous call are released; for its other
-   frames the call waits up to 10 seconds, until their results are released, and then fails with the camera kept. */
+/* Frees a camera's place and forgets its region filters. Its results of the last synchronous call are released; for
+   its other frames the call waits up to 10 seconds, until their results are released, and then fails with the camera
+   kept. */
 typedef struct zqyra_kmt_enable_channel_t {
   zqyra_kmt_algorithm_t head;
   uint32_t reserved1;
@@ -1085,7 +1091,8 @@ struct zqyra_common_interface_t {
   /* Ends the frames in flight and releases every result, also those that the application still holds. */
   int (*DestoryHandle)(zqyra_common_interface_t *itf);
   void *reserved4[3];
-  /* Runs the debug command argv[0]; try "opu" with "help", or "libinfo". */
+  /* Runs the debug command argv[0]; try "opu" with "help", or "libinfo". Some write to a file: any path that they are
+     given is opened with the program's rights, so pass on only what you trust. */
   int (*DebugRt)(zqyra_common_interface_t *itf, uint32_t argc, char **argv);
   int (*RegDebugCb)(zqyra_common_interface_t *itf, zqyra_kmt_except_cb_t *const *record);
   int (*GetVersion)(zqyra_common_interface_t *itf, zqyra_kmt_handle_version_t *version);
