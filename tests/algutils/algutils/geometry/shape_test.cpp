@@ -65,11 +65,9 @@ TEST_F(ShapeTest, SmallestRectanglesOfPlainShapes) {
   EXPECT_EQ(refusal(unit.MinAreaRect(padded, &rect)), "is_matrix_continuous(src)");
 }
 
-// One side of the smallest rectangle goes through two of the points.
+// One side of the smallest rectangle goes through two of the points, and each side through one.
 TEST_F(ShapeTest, NoRectangleAroundRandomPointsIsSmaller) {
-  for (int round = 0; round < 100; ++round) {
-    PointList points(3 + round % 12);
-    for (KEPO_Point_t &p : points) p = {int(random() % (4 + round)), int(random() % 50) - 25};
+  const auto expectSmallest = [this](const PointList &points, double tolerance) {
     const auto extent = [&](double angle, double x, double y) {
       double low = 1e9, high = -1e9;
       for (const KEPO_Point_t &p : points) {
@@ -86,12 +84,26 @@ TEST_F(ShapeTest, NoRectangleAroundRandomPointsIsSmaller) {
       }
     }
     const RotatedRect rect = smallest(points);
-    EXPECT_NEAR(rect.width * rect.height, least, 0.01);
+    EXPECT_NEAR(rect.width * rect.height, least, tolerance * (rect.width + rect.height));
     for (int side = 0; side < 4; ++side) {
       EXPECT_NEAR(extent(rect.angle * M_PI / 180 + side * M_PI_2, rect.center_x, rect.center_y)[1],
-                  (side % 2 ? rect.height : rect.width) / 2, 1e-3);
+                  (side % 2 ? rect.height : rect.width) / 2, tolerance);
     }
+  };
+  for (int round = 0; round < 100; ++round) {
+    PointList points(3 + round % 12);
+    for (KEPO_Point_t &p : points) p = {int(random() % (4 + round)), int(random() % 50) - 25};
+    expectSmallest(points, 1e-4);
+
+    // On the two long sides of a rectangle, and so almost in parallel edges.
+    const double angle = random() % 360, x = std::cos(angle), y = std::sin(angle);
+    for (size_t i = 0; i < points.size(); ++i) {
+      const int along = random() % 2000, across = i % 2 * round;
+      points[i] = {int(std::lround(along * x - across * y)), int(std::lround(along * y + across * x))};
+    }
+    expectSmallest(points, 2e-3);
   }
+  expectSmallest({{185, 228}, {398, 328}, {234, 251}}, 1e-3);
 }
 
 struct EllipseTest : ShapeTest {

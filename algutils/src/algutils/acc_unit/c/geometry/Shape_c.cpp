@@ -1,6 +1,5 @@
 // The rectangles around a shape: the upright one, and the turned one of least area.
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 
 #include "algutils/include/alg_log.h"
@@ -61,10 +60,18 @@ Bounds boundsOfMask(const yra::MatrixView<const uint8_t> &mask) {
   return bounds;
 }
 
+struct Edge {
+  int64_t x, y;
+};
+
 // Exact: the coordinates are whole numbers of up to 32 bits.
-bool turnsClockwise(const Point &a, const Point &b, const Point &c) {
-  const auto difference = [](float to, float from) { return static_cast<int64_t>(to) - static_cast<int64_t>(from); };
-  return __int128{difference(b.x, a.x)} * difference(c.y, b.y) < __int128{difference(b.y, a.y)} * difference(c.x, b.x);
+Edge edgeBetween(const Point &from, const Point &to) {
+  return {static_cast<int64_t>(to.x) - static_cast<int64_t>(from.x),
+          static_cast<int64_t>(to.y) - static_cast<int64_t>(from.y)};
+}
+
+bool turnsClockwise(const Edge &a, const Edge &b) {
+  return __int128{a.x} * b.y < __int128{a.y} * b.x;
 }
 
 // The corners of the convex hull, from the first point in the order of x and y, and clockwise when y points up. Sorts
@@ -73,8 +80,11 @@ int convexHull(Point *points, int count, Point *hull) {
   std::sort(points, points + count, [](Point a, Point b) { return a.x < b.x || (a.x == b.x && a.y < b.y); });
   count = std::unique(points, points + count, [](Point a, Point b) { return a.x == b.x && a.y == b.y; }) - points;
   int size = 0;
+  const auto isCorner = [](const Point &a, const Point &b, const Point &c) {
+    return turnsClockwise(edgeBetween(a, b), edgeBetween(b, c));
+  };
   const auto extend = [&](const Point &next, int chainStart) {
-    while (size - chainStart >= 2 && !turnsClockwise(hull[size - 2], hull[size - 1], next)) --size;
+    while (size - chainStart >= 2 && !isCorner(hull[size - 2], hull[size - 1], next)) --size;
     hull[size++] = next;
   };
   for (int i = 0; i < count; ++i) extend(points[i], 0);
@@ -92,7 +102,8 @@ double length(const Point &a) {
   return std::sqrt(double{a.x} * a.x + double{a.y} * a.y);
 }
 // From the x axis towards the y axis.
-Point quarterTurns(Point a, int turns) {
+template <class Vector>
+Vector quarterTurns(Vector a, int turns) {
   for (int i = 0; i < turns % 4; ++i) a = {-a.y, a.x};
   return a;
 }
@@ -116,7 +127,7 @@ struct Frame {
             corner.y + (wide.y + high.y) * 0.5f,
             static_cast<float>(length(wide)),
             static_cast<float>(length(high)),
-            degreesOf(wide),
+            degreesOf(base),
             {}};
   }
 };
@@ -136,30 +147,30 @@ class Calipers {
   // Turns until the first line meets its next edge.
   Frame roll() {
     int first = 0;
-    float largestCosine = -FLT_MAX;
-    for (int side = 0; side < 4; ++side) {
-      const float cosine = dot(quarterTurns(base_, side), edge(side)) * inverseLength(side);
-      if (cosine > largestCosine) first = side;
-      largestCosine = std::max(largestCosine, cosine);
+    for (int side = 1; side < 4; ++side) {
+      if (turnsClockwise(baseFor(side), baseFor(first))) first = side;
     }
-    const float scale = inverseLength(first);
-    base_ = quarterTurns({edge(first).x * scale, edge(first).y * scale}, 4 - first);
+    const Edge along = baseFor(first);
+    const Point direction{static_cast<float>(along.x), static_cast<float>(along.y)};
+    const auto scale = static_cast<float>(1 / length(direction));
+    const Point base{direction.x * scale, direction.y * scale};
     at_[first] = (at_[first] + 1) % count_;
-    return {base_, dot(corner(kRight) - corner(kLeft), base_),
-            dot(corner(kTop) - corner(kBottom), quarterTurns(base_, 1)), corner(kLeft), corner(kBottom)};
+    return {base, dot(corner(kRight) - corner(kLeft), base), dot(corner(kTop) - corner(kBottom), quarterTurns(base, 1)),
+            corner(kLeft), corner(kBottom)};
   }
 
  private:
   enum { kBottom, kRight, kTop, kLeft };
 
   Point corner(int side) const { return hull_[at_[side]]; }
-  Point edge(int side) const { return hull_[(at_[side] + 1) % count_] - corner(side); }
-  float inverseLength(int side) const { return static_cast<float>(1 / length(edge(side))); }
+  Point nextCorner(int side) const { return hull_[(at_[side] + 1) % count_]; }
+  // Where the base points when this side's line lies on its next edge. The hull runs clockwise, and so against the base
+  // at the bottom.
+  Edge baseFor(int side) const { return quarterTurns(edgeBetween(corner(side), nextCorner(side)), 6 - side); }
 
   const Point *const hull_;
   const int count_;
   int at_[4];
-  Point base_{-1, 0};  // the hull runs clockwise
 };
 
 RotatedRect smallestRect(const Point *hull, int count) {
