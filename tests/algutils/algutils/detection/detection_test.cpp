@@ -61,6 +61,8 @@ TEST(RotatedBoxes, Overlap) {
       {{0, 0, 0, 0, 0}, {0, 0, 0, 0, 10}, 0},
       {{NAN, 0, 2, 2, 10}, {0, 0, 2, 2, 20}, 0},
       {{0, 0, 2, 2, -90}, {0, 0, 2, 2, 540}, 1},
+      {{0, 0, 2e-5f, 2e-5f, 0}, {0, 0, 2e-5f, 2e-5f, 45}, 0.70710678f},
+      {{0, 0, 1e-10f, 1e-10f, 40}, {0, 0, 4, 3, 0}, 1e-20f / 12},
   };
   for (const auto &each : cases) {
     EXPECT_NEAR(rotated_box_iou(each.a, each.b), each.expected, 1e-4) << &each - cases;
@@ -93,6 +95,7 @@ TEST(Polygons, Overlap) {
       {square, {2, 0, 4, 0, 4, 2, 2, 2}, 0},
       {square, {0, 0, 2, 0, 0, 2}, 0.5f},
       {{0, 0, 2, 0, 0, 2}, {2, 0, 2, 2, 0, 0}, 1.0f / 3},
+      {{0, 0, 2e-5f, 0, 0, 2e-5f}, {2e-5f, 0, 2e-5f, 2e-5f, 0, 0}, 1.0f / 3},
       {{1e4f, 1e4f, 1e4f + 2, 1e4f, 1e4f + 2, 1e4f + 2, 1e4f, 1e4f + 2},
        {1e4f + 1, 1e4f, 1e4f + 3, 1e4f, 1e4f + 3, 1e4f + 2, 1e4f + 1, 1e4f + 2},
        1.0f / 3},

@@ -19,7 +19,7 @@ float cross(Point a, Point b) {
 }
 
 int sig(float value) {
-  return (value > 1e-8f) - (value < -1e-8f);
+  return (value > 0) - (value < 0);
 }
 
 // Clipped by one line, a convex polygon gains a point. Where rounding makes it cross the line several times, n points
@@ -81,7 +81,9 @@ float triangle_intersect_area(Point a, Point b, Point c, Point d) {
   return s1 * s2 * std::abs(polygon_signed_area(common.points, common.count));
 }
 
+// Rounding may make the common area larger than one of the two.
 float ratio(float common, float area1, float area2) {
+  common = std::min({common, area1, area2});
   const float together = area1 + area2 - common;
   return together > 0 && common > 0 ? common / together : 0;
 }
@@ -130,12 +132,27 @@ struct RotatedBox {
   float sine, cosine;
 };
 
+// Where the second box lies in the frame of the first.
+struct Placement {
+  Placement(const RotatedBox &a, const RotatedBox &b) {
+    const Point centre = a.inside(b.centre);
+    const float cosine = a.cosine * b.cosine + a.sine * b.sine, sine = std::abs(a.cosine * b.sine - a.sine * b.cosine);
+    distance = {std::abs(centre.x), std::abs(centre.y)};
+    reach = {b.halfWidth * cosine + b.halfHeight * sine, b.halfWidth * sine + b.halfHeight * cosine};
+  }
+
+  Point distance, reach;
+};
+
 // Whether a line along a side of the first box has the two boxes on different sides.
 bool areSeparated(const RotatedBox &a, const RotatedBox &b) {
-  const Point centre = a.inside(b.centre);
-  const float cosine = a.cosine * b.cosine + a.sine * b.sine, sine = std::abs(a.cosine * b.sine - a.sine * b.cosine);
-  return std::abs(centre.x) >= a.halfWidth + b.halfWidth * cosine + b.halfHeight * sine ||
-         std::abs(centre.y) >= a.halfHeight + b.halfWidth * sine + b.halfHeight * cosine;
+  const auto [distance, reach] = Placement(a, b);
+  return distance.x >= a.halfWidth + reach.x || distance.y >= a.halfHeight + reach.y;
+}
+
+bool contains(const RotatedBox &a, const RotatedBox &b) {
+  const auto [distance, reach] = Placement(a, b);
+  return distance.x + reach.x <= a.halfWidth && distance.y + reach.y <= a.halfHeight;
 }
 
 // Of two boxes with the same angle.
@@ -148,6 +165,9 @@ float parallelOverlap(const RotatedBox &a, const RotatedBox &b) {
 }
 
 float turnedOverlap(const RotatedBox &a, const RotatedBox &b) {
+  // Next to a real box, the corners of a tiny one are lost in rounding.
+  if (contains(a, b)) return b.area();
+  if (contains(b, a)) return a.area();
   Polygon common;
   for (const auto &[x, y] : {Point{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}) common.add(a.inside(b.corner(x, y)));
   const Point corners[] = {{-a.halfWidth, -a.halfHeight},
