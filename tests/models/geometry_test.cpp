@@ -74,6 +74,13 @@ TEST(Polygons, GetTheirRotatedRectangleAndTheirUnion) {
   Polygon out{};
   ASSERT_EQ(utils_polygon2rectrotated(&square, &out, 3, 100, 100), 0);
   EXPECT_EQ(flat(out), (Ints{10, 30, 30, 30, 30, 10, 10, 10}));
+  // Rectangles on two sides of the picture, and a turned one, which come back as they are.
+  for (const Polygon &rect : {Polygon{4, {{4, 29}, {736, 29}, {736, 0}, {4, 0}}},
+                              {4, {{0, 941}, {176, 941}, {176, 0}, {0, 0}}},
+                              {4, {{553, 726}, {904, 348}, {862, 309}, {511, 687}}}}) {
+    ASSERT_EQ(utils_polygon2rectrotated(&rect, &out, 3, 1920, 1080), 0);
+    EXPECT_EQ(flat(out), flat(rect));
+  }
   ASSERT_EQ(utils_polygon2rectrotated(&beyond, &out, 3, 100, 100), 0);
   const Ints clipped = flat(out);
   EXPECT_EQ(*std::max_element(clipped.begin(), clipped.end()), 99);

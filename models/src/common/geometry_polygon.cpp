@@ -41,6 +41,11 @@ struct RotatedRect {
   float degrees;
 };
 
+// How far rounding may have moved a corner of a rectangle that was fitted to points in the picture.
+float roundingIn(Point picture) {
+  return 5e-7f * std::max(picture.x, picture.y);
+}
+
 // Between the coordinates of polygons and pixels.
 class Axes {
  public:
@@ -64,7 +69,9 @@ class Axes {
   }
 
  private:
+  // Drops the fraction, but not a whole pixel that is missing a hair.
   int16_t back(float pixels, float size) const {
+    pixels += roundingIn(picture_);
     const float value = inPixels_ ? pixels : pixels * grid_ / size;
     return yra::saturate<int16_t>(std::clamp(value, 0.0f, (inPixels_ ? size : grid_) - 1));
   }
@@ -169,9 +176,10 @@ struct Border {
   float at;
   bool keepsBelow;
 
-  bool keeps(Point p) const {
-    const float value = isVertical ? p.x : p.y;
-    return keepsBelow ? value <= at : value >= at;
+  // 1 inside, -1 outside, and 0 on the line or within its rounding.
+  int sideOf(Point p, float rounding) const {
+    const float value = isVertical ? p.x : p.y, inside = keepsBelow ? at - value : value - at;
+    return (inside > rounding) - (inside < -rounding);
   }
 };
 
@@ -182,13 +190,15 @@ Point axis_line_intersection(Point a, Point b, const Border &border) {
 
 // By Sutherland and Hodgman.
 Points clip_polygon(Points points, Point picture) {
+  const float rounding = roundingIn(picture);
   for (const Border border :
        {Border{true, 0, false}, {true, picture.x, true}, {false, 0, false}, {false, picture.y, true}}) {
     Points kept;
     for (int i = 0; i < points.size(); ++i) {
       const Point before = points[(i + points.size() - 1) % points.size()], point = points[i];
-      if (border.keeps(before) != border.keeps(point)) kept.add(axis_line_intersection(before, point, border));
-      if (border.keeps(point)) kept.add(point);
+      const int from = border.sideOf(before, rounding), to = border.sideOf(point, rounding);
+      if (from * to < 0) kept.add(axis_line_intersection(before, point, border));
+      if (to >= 0) kept.add(point);
     }
     points = kept;
   }
