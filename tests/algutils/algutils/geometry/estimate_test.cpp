@@ -135,6 +135,22 @@ TEST_F(EstimateTest, AllPointsAverageTheNoiseOut) {
   }
 }
 
+// The first three lie on a line, which rounding bends in some of the turned grids.
+TEST_F(EstimateTest, AllPointsOfAGridGiveTheAffineTransform) {
+  for (int degrees = 0; degrees < 90; ++degrees) {
+    const double x = 100 * std::cos(degrees * M_PI / 180), y = 100 * std::sin(degrees * M_PI / 180);
+    src.clear();
+    dst.clear();
+    for (int i = 0; i < 12; ++i) {
+      const int col = i % 4, row = i / 4;
+      src.push_back({float(300 + col * x - row * y), float(300 + col * y + row * x)});
+      dst.push_back(through(kModels[kAffine], src.back()));
+    }
+    ASSERT_EQ(estimate(kAffine, kAllPoints), 0) << degrees;
+    EXPECT_LT(largestError(kAffine), 1e-3) << degrees;
+  }
+}
+
 TEST_F(EstimateTest, PointsThatDetermineNothingGiveNoModel) {
   const auto expectNone = [this](int type, int method) {
     EXPECT_EQ(estimate(type, method), -1) << type << ", " << method;

@@ -46,6 +46,26 @@ double signedArea(const Points &points, const std::array<int, 3> &corners) {
   return a.x() * (b.y() - c.y()) - a.y() * (b.x() - c.x()) + (b.x() * c.y() - b.y() * c.x());
 }
 
+// Whether three points lie on a line, as far as single precision tells.
+bool isFlat(const Points &points, const std::array<int, 3> &corners) {
+  const Vector2d a = widen(points[corners[0]]), b = widen(points[corners[1]]) - a, c = widen(points[corners[2]]) - a;
+  const double extent = b.lpNorm<1>() + c.lpNorm<1>();
+  return !(std::abs(b.x() * c.y() - b.y() * c.x()) > FLT_EPSILON * extent * (extent + a.lpNorm<1>()));
+}
+
+// The first point, the farthest from it, and the farthest from the line through both.
+std::array<int, 3> wideTriangle(const Points &points) {
+  const auto farthest = [&](const auto &distance) {
+    int found = 0;
+    for (int i = 1; i < static_cast<int>(points.size()); ++i) {
+      if (distance(i) > distance(found)) found = i;
+    }
+    return found;
+  };
+  const int second = farthest([&](int i) { return (widen(points[i]) - widen(points[0])).squaredNorm(); });
+  return {0, second, farthest([&](int i) { return std::abs(signedArea(points, {0, second, i})); })};
+}
+
 // Moves points to their mean, and scales each axis to a mean distance of 1.
 struct Normalisation {
   explicit Normalisation(const Points &points) {
@@ -124,11 +144,17 @@ bool HomographyEstimatorCallback::isGoodSubset(const Points &src, const Points &
 
 int Affine2DEstimatorCallback::estimateModels(const Points &src, const Points &dst, Model &model) const {
   if (src.size() < 3) return 0;
-  const double x1 = src[0].x, y1 = src[0].y, x2 = src[1].x, y2 = src[1].y, x3 = src[2].x, y3 = src[2].y;
+  std::array<int, 3> corners{0, 1, 2};
+  if (src.size() > 3 && isFlat(src, corners)) {
+    corners = wideTriangle(src);
+    if (isFlat(src, corners)) return 0;
+  }
+  const auto [i, j, k] = corners;
+  const double x1 = src[i].x, y1 = src[i].y, x2 = src[j].x, y2 = src[j].y, x3 = src[k].x, y3 = src[k].y;
   const double r = 1 / (x1 * (y2 - y3) + x2 * (y3 - y1) + x3 * (y1 - y2));
   model.clear();
   for (const auto axis : {&Point2f::x, &Point2f::y}) {
-    const double v1 = dst[0].*axis, v2 = dst[1].*axis, v3 = dst[2].*axis;
+    const double v1 = dst[i].*axis, v2 = dst[j].*axis, v3 = dst[k].*axis;
     model.push_back(r * (v1 * (y2 - y3) + v2 * (y3 - y1) + v3 * (y1 - y2)));
     model.push_back(r * (v1 * (x3 - x2) + v2 * (x1 - x3) + v3 * (x2 - x1)));
     model.push_back(r * (v1 * (x2 * y3 - x3 * y2) + v2 * (x3 * y1 - x1 * y3) + v3 * (x1 * y2 - x2 * y1)));

@@ -59,7 +59,7 @@ class HomographyEstimatorCallback : public Estimator::Callback {
   bool isGoodSubset(const Points &src, const Points &dst, int count) const override;
 };
 
-// Through the first three pairs.
+// Through the first three pairs; where these lie on a line and there are more, through three that span a triangle.
 class Affine2DEstimatorCallback : public Estimator::Callback {
  public:
   int estimateModels(const Points &src, const Points &dst, Model &model) const override;
