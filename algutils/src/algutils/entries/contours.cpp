@@ -17,6 +17,7 @@ int ZQYRA_ALG_Utils_FindContours(void *handle, kepo_matrix_t src, kepo_buffer_t 
             param->method <= ZQYRA_ALG_UTILS_CONTOUR_APPROX_TC89_KCOS);
   ALG_CHECK(KEPO_Matrix_Is_Valid(src));
   ALG_CHECK(KEPO_Matrix_Type(src) == KEPO_MATRIX_8UC1);
+  ALG_CHECK(KEPO_Matrix_Step(src) > 0);
   ALG_CHECK(KEPO_Buffer_Is_Valid(buf));
   return algutils::run(handle, &AlgUtilsPlatform::FindContours, src, buf, param, result);
 }

@@ -1,5 +1,8 @@
 // The entry point of a network's input.
+#include <algorithm>
+
 #include "algutils/include/colorspace.h"
+#include "algutils/src/algutils/common/network_input/CnnPreProcNormalize_c.h"
 #include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entries/entry.h"
 
@@ -152,6 +155,14 @@ int checkElements(Where where, const CNNPreProcessParam *param, const zqyra_alg_
   }
   ALG_CHECK_IN(where, ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420 && ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP &&
                           ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP_VU);
+  return 0;
+}
+
+// Bytes are normalised only where they are quantised.
+int checkFactors(Where where, const kepo_matrix_t *list, uint32_t count, const CNNPreProcessParam *param) {
+  const uint32_t dest = param->dest_data_type;
+  const bool isByte = dest == CNN_PREPROCESS_DEST_8BIT || dest == CNN_PREPROCESS_DEST_8U_ONLY;
+  if (isByte && yra::quantisationOf(list, count, dest).keepsSamples()) return 0;
   if (param->mean_mode == 1 || param->mean_mode == 2) ALG_CHECK_IN(where, param->mean != NULL);
   if (param->norm_mode == 3 || param->norm_mode == 4) ALG_CHECK_IN(where, param->normalize_value != NULL);
   return 0;
@@ -190,6 +201,7 @@ int ZQYRA_ALG_Utils_CnnPreProcess(void *handle, const kepo_image_t *src_image, K
         checkPlaces(where, places, src_num, KEPO_Matrix_Size(list[0], last), isYuv && !isList ? rows / 3 * 2 : rows));
   }
   ALG_CHECK_STATUS(checkElements(where, param, ctrl, type));
+  ALG_CHECK_STATUS(checkFactors(where, list, std::max(ctrl->dst_matrix_num, 1u), param));
   ALG_CHECK(ctrl->disable_roi == 0 || ctrl->disable_roi == 1);
   ALG_CHECK_RESERVED(ctrl);
   return algutils::run(handle, &AlgUtilsPlatform::CnnPreProcess, src_image, rect, src_num, dst, param, ctrl);

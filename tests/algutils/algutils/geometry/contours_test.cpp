@@ -211,8 +211,9 @@ TEST_F(Contours, BufferGrowsToWhatIsNeededIfItCan) {
 
 TEST_F(Contours, Refusals) {
   Tensor src({2, 2}, KEPO_MATRIX_8U), words({2, 2}, KEPO_MATRIX_16U), cube({2, 2, 2}, KEPO_MATRIX_8U);
+  Tensor gaps({2, 2}, KEPO_MATRIX_8U, Tensor::Steps{{8, 2}});
   EXPECT_EQ(refusal(run(words)), "KEPO_Matrix_Type(src) == KEPO_MATRIX_8UC1");
-  EXPECT_EQ(run(cube), -1);
+  for (const Tensor *each : {&gaps, &cube}) EXPECT_EQ(refusal(run(*each)), "KEPO_Matrix_Step(src) > 0");
   for (const auto &[mode, method] : {Point{4, kAll}, Point{kList, 0}, Point{kList, 5}}) {
     param.mode = mode;
     param.method = method;

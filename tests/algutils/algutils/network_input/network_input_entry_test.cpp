@@ -77,7 +77,8 @@ struct NetworkInputEntryTest : testing::Test {
 TEST_F(NetworkInputEntryTest, RefusalsNameTheCondition) {
   const Matrix planes({2, 3, 12, 16}), single({2, 1, 12, 16}), odd({2, 1, 10, 16}), luma({2, 1, 8, 16}),
       chroma({2, 1, 4, 16}), floats({2, 3, 12, 16}, KEPO_MATRIX_32F), matrix({12, 16}), five({1, 3, 2, 12, 16}),
-      one({1, 3, 12, 16});
+      one({1, 3, 12, 16}), quantised({2, 3, 12, 16});
+  ASSERT_EQ(KEPO_Matrix_SetScaleAndBias(quantised.handle, 64, 5), 0);
   const float mean = 1;
   const struct {
     const char *condition;
@@ -174,6 +175,17 @@ TEST_F(NetworkInputEntryTest, RefusalsNameTheCondition) {
          c.param.mean_mode = 1;
          c.param.mean = &mean;
          c.param.norm_mode = 4;
+       }},
+      {"param->mean != NULL",
+       [&](Call &c) {
+         c.dst = quantised.handle;
+         c.param.mean_mode = 2;
+       }},
+      {"param->normalize_value != NULL",
+       [&](Call &c) {
+         c.dst = quantised.handle;
+         c.param.dest_data_type = CNN_PREPROCESS_DEST_8U_ONLY;
+         c.param.norm_mode = 3;
        }},
       {"ctrl->disable_roi == 0 || ctrl->disable_roi == 1", [](Call &c) { c.ctrl.disable_roi = 2; }},
       {"ctrl->reserved[i] == 0", [](Call &c) { c.ctrl.reserved[9] = 1; }},

@@ -96,6 +96,15 @@ int get_mean_and_scale(float mean[3], float scale[3], const CNNPreProcessParam *
 
 namespace yra {
 
+Quantisation quantisationOf(const kepo_matrix_t *matrices, uint32_t count, uint32_t dest_data_type) {
+  Quantisation found;
+  for (uint32_t i = 0; i < count && found.keepsSamples(); ++i) {
+    if (dest_data_type == CNN_PREPROCESS_DEST_8U_ONLY && KEPO_Matrix_Type(matrices[i]) != KEPO_MATRIX_8U) continue;
+    KEPO_Matrix_GetScaleAndBias(matrices[i], &found.scale, &found.bias);
+  }
+  return found;
+}
+
 int InputElements::init(Where where, const CNNPreProcessParam &param, uint32_t dst_cs, uint32_t type,
                         NormalizeRow planeRow) {
   const bool isPacked = dst_cs == KEPO_YRA_COLORSPACE_RGB || dst_cs == KEPO_YRA_COLORSPACE_BGR;

@@ -29,6 +29,15 @@ int subMeanAndNormalizeAndQuantizeU8toU8(kepo_matrix_t src, kepo_matrix_t dst, u
 
 namespace yra {
 
+// What an input of bytes makes of its normalised samples: sample * scale + bias.
+struct Quantisation {
+  bool keepsSamples() const { return scale == 1 && bias == 0; }  // they are not even normalised
+
+  float scale = 1, bias = 0;
+};
+// That of the input's matrices, for a dest_data_type of bytes.
+Quantisation quantisationOf(const kepo_matrix_t *matrices, uint32_t count, uint32_t dest_data_type);
+
 // (sample - mean) * scale of a row, with a mean and a scale for each channel.
 using NormalizeRow = void (*)(const uint8_t *src, uint8_t *dst, size_t pixels, const float *means, const float *scales);
 

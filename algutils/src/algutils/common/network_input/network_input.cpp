@@ -146,14 +146,10 @@ int NetworkInput::chooseElements() {
   if (!isByte && (dest < CNN_PREPROCESS_DEST_32F || dest > CNN_PREPROCESS_DEST_16F)) return -1;
   const kepo_matrix_t first = *targets_.begin();
   const uint32_t type = KEPO_Matrix_Type(first);
-  float scale = 1, bias = 0;
+  yra::Quantisation quantisation;
   if (isByte) {
-    for (kepo_matrix_t target : targets_) {
-      if (dest == CNN_PREPROCESS_DEST_8U_ONLY && KEPO_Matrix_Type(target) != KEPO_MATRIX_8U) continue;
-      KEPO_Matrix_GetScaleAndBias(target, &scale, &bias);
-      if (scale != 1 || bias != 0) break;
-    }
-    isPlain_ = scale == 1 && bias == 0;
+    quantisation = yra::quantisationOf(targets_.begin(), targets_.count(), dest);
+    isPlain_ = quantisation.keepsSamples();
     if (isPlain_) return 0;
   }
   const char *const pass = passOf(dest);
@@ -164,7 +160,7 @@ int NetworkInput::chooseElements() {
     LOG_INPUT_FAULT(tools_, "subMeanAndNormalize failed, ret:%d\n", status);
     return status;
   }
-  if (isByte) elements_.quantise(scale, bias);
+  if (isByte) elements_.quantise(quantisation.scale, quantisation.bias);
   return 0;
 }
 
