@@ -50,7 +50,7 @@ struct zqyra_utils_arenapool_prm_s {
 int ZQYRA_SDK_Utils_ArenaPool_Init(void);
 int ZQYRA_SDK_Utils_ArenaPool_DeInit(void);
 int ZQYRA_SDK_Utils_ArenaPool_Create(zqyra_utils_arenapool_s **out, const zqyra_utils_arenapool_prm_s *prm);
-// Takes the arenas that are still out with it.
+// Takes the arenas that are still out with it. -1, and the pool stays, while a thread waits for an arena.
 int ZQYRA_SDK_Utils_ArenaPool_Delete(zqyra_utils_arenapool_s *pool);
 // Waits as long as no arena is there; -1 when the calling thread shall end.
 int ZQYRA_SDK_Utils_ArenaPool_Get(zqyra_utils_arenapool_s *pool, zqyra_utils_arena_s **out);

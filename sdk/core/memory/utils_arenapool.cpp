@@ -4,6 +4,7 @@
 #include "sdk/core/core.h"
 #include "sdk/core/memory/arena_support.h"
 #include "sdk/core/memory/utils_arena.h"
+#include "sdk/core/osa/waiters.h"
 #include "sdk/core/stdout_redirect.h"
 
 namespace {
@@ -21,7 +22,7 @@ struct zqyra_utils_arenapool_s : yra::ModuleObject {
   Slot *slots = nullptr;
 
   yra::Mutex lock;  // guards all that follows, and which slots are lent
-  yra::Condition returned;
+  yra::Waiters getters;
   uint32_t available = 0;
   uint32_t *stack = nullptr;  // the available slots, the one put last on top
   uint32_t puts = 0;
@@ -66,6 +67,11 @@ void destroy(zqyra_utils_arenapool_s *pool) {
   if (pool->stack) ZQYRA_SDK_Utils_Mem_FreeCpu(memory.get(), pool->stack);
   if (pool->slots) ZQYRA_SDK_Utils_Mem_FreeCpu(memory.get(), pool->slots);
   yra::memoryDelete(memory.get(), pool);
+}
+
+bool someoneWaits(zqyra_utils_arenapool_s &pool) {
+  std::lock_guard<yra::Mutex> guard(pool.lock);
+  return !pool.getters.none();
 }
 
 // Null for a foreign arena and for one that is back already.
@@ -159,6 +165,7 @@ int ZQYRA_SDK_Utils_ArenaPool_Create(zqyra_utils_arenapool_s **out, const zqyra_
 
 int ZQYRA_SDK_Utils_ArenaPool_Delete(zqyra_utils_arenapool_s *pool) {
   if (!pool) return 0;
+  if (someoneWaits(*pool)) return FATAL_REPORT(-1);
   module.remove(pool);
   destroy(pool);
   return 0;
@@ -167,10 +174,10 @@ int ZQYRA_SDK_Utils_ArenaPool_Delete(zqyra_utils_arenapool_s *pool) {
 int ZQYRA_SDK_Utils_ArenaPool_Get(zqyra_utils_arenapool_s *pool, zqyra_utils_arena_s **out) {
   if (!pool || !out) return FATAL_REPORT(-1);
   *out = nullptr;
-  const yra::Deadline never = yra::Deadline::after(yra::kForever);
   std::lock_guard<yra::Mutex> guard(pool->lock);
   ++pool->getsAsked;
-  if (pool->returned.wait(pool->lock, never, [&] { return pool->available > 0; }) != 0) return -1;
+  const auto ready = [&] { return pool->available > 0; };
+  if (pool->getters.await(pool->lock, yra::kForever, ready, [] {}) != 0) return -1;
   ++pool->getsServed;
   Slot &slot = pool->slots[pool->stack[--pool->available]];
   slot.lent = true;
@@ -193,7 +200,7 @@ int ZQYRA_SDK_Utils_ArenaPool_Put(zqyra_utils_arenapool_s *pool, zqyra_utils_are
   std::lock_guard<yra::Mutex> guard(pool->lock);
   pool->stack[pool->available++] = slot - pool->slots;
   ++pool->puts;
-  pool->returned.notifyOne();
+  pool->getters.wakeOne();
   return 0;
 }
 

@@ -158,12 +158,14 @@ TEST_F(Arena, PoolGetWaitsForAPut) {
 
   zqyra_utils_arena_s *third = nullptr;
   std::thread waiting([&] { EXPECT_EQ(ZQYRA_SDK_Utils_ArenaPool_Get(pool, &third), 0); });
+  zqyra_sdk_debug_prm_s request{};
+  while (!log_.has("|    2|    2|         2|         3|         2|")) ZQYRA_SDK_Utils_ArenaPool_Debug(pool, &request);
+  EXPECT_EQ(ZQYRA_SDK_Utils_ArenaPool_Delete(pool), -1);
   EXPECT_EQ(ZQYRA_SDK_Utils_ArenaPool_Put(pool, first), 0);
   waiting.join();
   EXPECT_EQ(third, first);
 
   log_.clear();
-  zqyra_sdk_debug_prm_s request{};
   EXPECT_EQ(ZQYRA_SDK_Utils_ArenaPool_Debug(nullptr, &request), 0);
   EXPECT_TRUE(log_.has("|    2|    2|         3|         3|         3|       192|         0|         2|\n"))
       << log_.all();
