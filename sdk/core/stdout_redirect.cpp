@@ -1,42 +1,93 @@
 #include "sdk/core/stdout_redirect.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cstdio>
-#include <mutex>
+#include <type_traits>
+
+#include "sdk/core/sync.h"
 
 namespace yra {
 
 namespace {
 
-// Recursive, since a table that is being printed may allocate, and an allocation may print its own backtrace.
-std::recursive_mutex &redirectLock() {
-  static auto *const lock = new std::recursive_mutex;
-  return *lock;
+constexpr int kFirstOwn = STDERR_FILENO + 1;  // the lowest descriptor that is no standard stream's
+
+std::recursive_mutex turns;
+static_assert(std::is_trivially_destructible_v<std::recursive_mutex>);
+
+// While the standard output is closed, a file that is being opened has its descriptor for a moment, in which it must
+// not be taken for the output. Nobody waits for anything under this lock.
+Mutex descriptors;
+
+// -1 when the file can't be opened.
+int openAtEnd(const char *path) {
+  if (!path || !path[0]) return -1;
+  const std::lock_guard<Mutex> guard(descriptors);
+  const int file = open(path, O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
+  if (file < 0 || file >= kFirstOwn) return file;
+  const int moved = fcntl(file, F_DUPFD_CLOEXEC, kFirstOwn);
+  close(file);
+  return moved;
 }
+
+thread_local FILE *fileOfThisThread = nullptr;
 
 }  // namespace
 
+// The turn is kept when the file can't be opened: a part of the command that tries again may hold locks by then.
 StdoutRedirect::StdoutRedirect(const char *path) {
   if (!path || !path[0]) return;
-  redirectLock().lock();
-  const int file = open(path, O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
-  if (file >= 0) {
-    fflush(stdout);
-    saved_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
-    if (saved_ >= 0) dup2(file, STDOUT_FILENO);
-    close(file);
+  turn_ = std::unique_lock<std::recursive_mutex>(turns);
+  const int file = openAtEnd(path);
+  if (file < 0) return;
+  flockfile(stdout);  // Each line of another thread goes wholly to one side.
+  fflush(stdout);
+  {
+    const std::lock_guard<Mutex> guard(descriptors);
+    saved_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
+    const bool wasClosed = saved_ < 0 && errno == EBADF;
+    active_ = (saved_ >= 0 || wasClosed) && dup2(file, STDOUT_FILENO) >= 0;
   }
-  if (saved_ < 0) redirectLock().unlock();
+  funlockfile(stdout);
+  close(file);
 }
 
 StdoutRedirect::~StdoutRedirect() {
-  if (saved_ < 0) return;
-  fflush(stdout);
-  dup2(saved_, STDOUT_FILENO);
-  close(saved_);
-  redirectLock().unlock();
+  if (active_) {
+    flockfile(stdout);
+    fflush(stdout);
+    if (saved_ >= 0) {
+      dup2(saved_, STDOUT_FILENO);
+    } else {
+      close(STDOUT_FILENO);
+    }
+    funlockfile(stdout);
+  }
+  if (saved_ >= 0) close(saved_);
+}
+
+LogToFile::LogToFile(const char *path) : outer_(fileOfThisThread) {
+  const int file = openAtEnd(path);
+  if (file < 0) return;
+  file_ = fdopen(file, "a");
+  if (!file_) {
+    close(file);
+    return;
+  }
+  setvbuf(file_, buffer_, _IOFBF, sizeof buffer_);
+  fileOfThisThread = file_;
+}
+
+LogToFile::~LogToFile() {
+  if (!file_) return;
+  fileOfThisThread = outer_;
+  fclose(file_);
+}
+
+FILE *LogToFile::ofThisThread() {
+  return fileOfThisThread;
 }
 
 }  // namespace yra

@@ -1,10 +1,17 @@
+// The two ways in which the library prints into a file that a debug command has named.
+//
+// A command takes a StdoutRedirect, before any lock. Only one thread at a time has one, and the table that it prints
+// may take it through many locks. So what prints beside the commands, on a frame's way or under a lock that it doesn't
+// know, must never wait for that: it takes a LogToFile.
 #pragma once
+
+#include <cstdio>
+#include <mutex>
 
 namespace yra {
 
 // While one of these lives, the process's standard output goes to the end of a file. With a null path, or when the
-// file can't be opened, it stays where it is. One thread at a time redirects: take no lock that another thread may
-// hold while it prints a table.
+// file can't be opened, it stays where it is. Parts of the command may redirect once more, without waiting.
 class StdoutRedirect {
  public:
   explicit StdoutRedirect(const char *path);
@@ -13,10 +20,30 @@ class StdoutRedirect {
   StdoutRedirect &operator=(const StdoutRedirect &) = delete;
 
   // False when the output stays where it is.
-  bool active() const { return saved_ >= 0; }
+  bool active() const { return active_; }
 
  private:
-  int saved_ = -1;
+  std::unique_lock<std::recursive_mutex> turn_;
+  bool active_ = false;
+  int saved_ = -1;  // the output as it was; none when that was closed
+};
+
+// While one of these lives, what the calling thread logs goes to the end of a file, and not to the log's writer. With a
+// null path, or when the file can't be opened, it goes where it always does.
+class LogToFile {
+ public:
+  explicit LogToFile(const char *path);
+  ~LogToFile();
+  LogToFile(const LogToFile &) = delete;
+  LogToFile &operator=(const LogToFile &) = delete;
+
+  // Null when the thread has none.
+  static FILE *ofThisThread();
+
+ private:
+  FILE *file_ = nullptr;
+  FILE *outer_ = nullptr;
+  char buffer_[8192];  // so that the lines of a table stay together
 };
 
 }  // namespace yra

@@ -10,6 +10,7 @@
 #include "sdk/core/module.h"
 #include "sdk/core/osa/osa_mutex.h"
 #include "sdk/core/osa/osa_time.h"
+#include "sdk/core/stdout_redirect.h"
 
 namespace {
 
@@ -110,12 +111,12 @@ int writeToFile(const char *format, va_list args) {
   return 0;
 }
 
-int writeToConsole(uint32_t colour, const char *format, va_list args) {
-  flockfile(stdout);
-  if (colour < std::size(kColours)) fputs(kColours[colour], stdout);
-  vprintf(format, args);
-  fputs(kColours[0], stdout);
-  funlockfile(stdout);
+int writeInColour(FILE *out, uint32_t colour, const char *format, va_list args) {
+  flockfile(out);
+  if (colour < std::size(kColours)) fputs(kColours[colour], out);
+  vfprintf(out, format, args);
+  fputs(kColours[0], out);
+  funlockfile(out);
   return 0;
 }
 
@@ -141,9 +142,11 @@ int ZQYRA_SDK_Utils_Log(uint32_t level, uint32_t colour, const char *format, ...
   va_list args;
   va_start(args, format);
   int result;
-  if (insideWriter) {
+  if (FILE *const file = yra::LogToFile::ofThisThread()) {
+    result = writeInColour(file, colour, format, args);
+  } else if (insideWriter) {
     // The application's writer has called something that logs: it must not get that line, or it would never end.
-    result = writeToConsole(colour, format, args);
+    result = writeInColour(stdout, colour, format, args);
   } else {
     insideWriter = true;
     result = state.writer.load(std::memory_order_acquire)(level, colour, format, args);
@@ -218,7 +221,7 @@ int ZQYRA_SDK_Utils_LogOpenFile(void) {
 }
 
 int ZQYRA_SDK_Utils_LogWrite2File(uint32_t, uint32_t colour, const char *format, va_list args) {
-  if (state.toConsole == 1) return writeToConsole(colour, format, args);
+  if (state.toConsole == 1) return writeInColour(stdout, colour, format, args);
   return state.toFile == 1 ? writeToFile(format, args) : 0;
 }
 

@@ -91,7 +91,7 @@ void FrameTiming::ZQYRA_SDK_HostLink_StaticTime(const FrameList &list) {
     ZQYRA_SDK_Utils_MetaBufDebug_Process(tracer_.get(), &frame);
   }
   if (times.schedule <= kAbnormalMs && times.algorithms <= kAbnormalMs) return;
-  const StdoutRedirect redirect(currentPath().c_str());
+  const LogToFile file(currentPath().c_str());
   printBanner("Abnormal Info");
   LOG_TABLE("scheduleTime:%u, commAlgConsume:%u\n", times.schedule, times.algorithms);
   printTable(frame);
@@ -99,7 +99,7 @@ void FrameTiming::ZQYRA_SDK_HostLink_StaticTime(const FrameList &list) {
 
 void FrameTiming::printIfDue(const Frame &frame) {
   if (!printing_ || printCounter_++ % interval_ != 0) return;
-  const StdoutRedirect redirect(currentPath().c_str());
+  const LogToFile file(currentPath().c_str());
   printTable(frame);
   LOG_TABLE("frame_id:%d | Total_Cb_Out(ms):%10d|\n", frame.frameId, between(frame.time[0].recv, callbackMark(frame)));
 }

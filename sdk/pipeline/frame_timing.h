@@ -39,7 +39,7 @@ class FrameTiming {
   std::atomic<uint32_t> interval_{kDefaultInterval};
   std::atomic<uint32_t> printCounter_{0};
 
-  Mutex lock_;  // guards the rest; never held while the output is redirected, which takes a lock of its own
+  Mutex lock_;  // guards the rest; never held while a table is printed
   bool toFile_ = false;
   std::string path_;  // the last that was given
   TimeStatistics scheduleTime_;

@@ -202,14 +202,14 @@ void yra::MemBacktrace::print(Title title) {
     std::lock_guard<Mutex> guard(lock_);
     copyName(path, path_);
   }
-  const StdoutRedirect redirect(path);
-  printf("\n");
+  const LogToFile file(path);
+  ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 0, "\n");
   title();
   void *addresses[15];
   const int count = backtrace(addresses, std::size(addresses));
   const std::unique_ptr<char *, void (*)(void *)> names(backtrace_symbols(addresses, count), free);
   for (int i = 0; names && i < count; ++i) LOG_TABLE("%s\n", names.get()[i]);
-  fflush(stdout);
+  if (!LogToFile::ofThisThread()) fflush(stdout);
   printing = false;
 }
 

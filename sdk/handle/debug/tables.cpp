@@ -82,7 +82,7 @@ void printTime(DebugState &debug, const Result &result) {
     copyName(path, debug.timeLog);
   }
   const double elapsedMs = (ZQYRA_SDK_Osa_GetMonotonicUs() - result.frame->slot.startUs) / 1000.0;
-  const StdoutRedirect redirect(path);
+  const LogToFile file(path);
   LOG_TABLE("| \n");
   LOG_TABLE("| -------- Frames Time Cost Info -------- |\n");
   LOG_TABLE("|   camera id |  frame id |  current time |\n");

@@ -39,9 +39,10 @@ std::array<RunStatistics, kMaxInstances> takeRuns(LinkStatistics &stat) {
 }
 
 void printStatistics(Link &link) {
+  const std::string path = env::get("YRA_FRAMEWORK_LOG_FILE").value_or("");
   static Mutex printLock;  // keeps the lines of two links apart
-  const StdoutRedirect redirect(env::get("YRA_FRAMEWORK_LOG_FILE").value_or("").c_str());
   const std::lock_guard<Mutex> guard(printLock);
+  const LogToFile file(path.c_str());
 
   LinkStatistics &stat = link.stat;
   zqyra_osa_datetime_s now{};

@@ -68,10 +68,10 @@ int printCore(uint32_t layer, uint32_t subModule, const char *path) {
 int ZQYRA_SDK_DebugCmd_MetaBuf(int argc, char **argv) {
   if (argc < 2) return REFUSE_WARN("must be: metabuf print\n");
   if (!is(argv[1], "print")) return REFUSE_WARN("only support: metabuf print\n");
-  const zqyra_sdk_debug_prm_s request{ZQYRA_SDK_DEBUG_PRINT, nullptr, 0, ZQYRA_SDK_LAYER_UTILS, kMetaBufs, nullptr,
-                                      fileOf(argc, argv)};
-  const yra::StdoutRedirect redirect(request.path);  // before the lock, as everywhere
+  const yra::StdoutRedirect redirect(fileOf(argc, argv));
   const auto modulesStay = holdModules();
+  const zqyra_sdk_debug_prm_s request{
+      ZQYRA_SDK_DEBUG_PRINT, nullptr, 0, ZQYRA_SDK_LAYER_UTILS, kMetaBufs, nullptr, nullptr};
   return ZQYRA_SDK_Utils_MetaBufDebug_Debug(nullptr, &request);
 }
 

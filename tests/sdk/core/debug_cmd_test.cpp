@@ -1,6 +1,8 @@
 #include "sdk/core/debug_cmd.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -140,6 +142,18 @@ TEST_F(DebugCmd, TablesGoIntoTheFileNamed) {
   EXPECT_NE(runIntoFile({"mutex"}, 0).find("core_mutex"), std::string::npos);
   EXPECT_NE(runIntoFile({"arena"}, 0).find("Total        0 Cnts"), std::string::npos);
   EXPECT_NE(runIntoFile({"maps"}, 0).find("[stack]"), std::string::npos);
+}
+
+TEST_F(DebugCmd, AClosedOutputIsClosedAgainAfterTheTable) {
+  fflush(stdout);
+  const int output = dup(STDOUT_FILENO);
+  close(STDOUT_FILENO);
+  const std::string table = runIntoFile({"mutex"}, 0);
+  const bool closed = fcntl(STDOUT_FILENO, F_GETFD) == -1;
+  dup2(output, STDOUT_FILENO);
+  close(output);
+  EXPECT_TRUE(closed);
+  EXPECT_NE(table.find("Osa Debug End:mutex"), std::string::npos) << table;
 }
 
 TEST_F(DebugCmd, LogLevelSetsTheMask) {

@@ -2,8 +2,11 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <set>
+#include <sstream>
 #include <thread>
 
+#include "sdk/core/env.h"
 #include "sdk/core/json.h"
 #include "tests/sdk/handle/application.h"
 
@@ -86,6 +89,104 @@ TEST_F(Debugging, CommandsAnswerWhileAFeederWaitsForARelease) {
   EXPECT_TRUE(log.has("|  100 |   60  |"));
   release(take(1));
   feeder.join();
+}
+
+struct Command {
+  std::vector<std::string> words;
+  const char *text = nullptr;  // With one, a file is named behind the words, in which it must be found at last.
+};
+
+const Command kCommands[] = {
+    {{"loglevel", "15"}},
+    {{"algloglevel", "zqgrv", "3"}},
+    {{"pl", "en", "1"}},
+    {{"pl", "time_inval", "1"}},
+    {{"tracer", "en", "1"}},
+    {{"opu", "set", "statistic", "1"}},
+    {{"opu", "statistic", "time", "on", "logFileOn"}, "Frames Time Cost Info"},
+    {{"alg", "1", "1"}, "[STATSTIC]Total: Recv:"},
+    {{"general", "start"}, "Container Debug End"},
+    {{"all"}, "Osa Debug End:maps"},
+    {{"algdebug", "all"}, "Container Debug End"},
+    {{"general", "stop"}, "Utils Debug End:mem"},
+    {{"opu", "utils", "metabuf", "print"}, "MetaBuf End"},
+    {{"tracer"}, "traceEvents"},
+    {{"thread"}, "Osa Debug End:thread"},
+    {{"que"}, "Osa Debug End:que"},
+    {{"msgq"}, "Osa Debug End:"},
+    {{"mutex"}, "Osa Debug End:mutex"},
+    {{"mem"}, "Utils Debug End:mem"},
+    {{"threadpool"}, "Osa Debug End:threadpool"},
+    {{"arena"}, " Bytes in used"},
+    {{"arenapool"}, "Debug End:Arena Pool"},
+    {{"sys"}, "Osa Debug End:sys"},
+    {{"maps"}, "Osa Debug End:maps"},
+    {{"mcross"}, "Core Compiler Prefix"},
+    {{"libinfo"}, "Lib Info End"},
+    {{"help"}, "Suppored cmd list:"},
+};
+
+std::string fileOf(const std::vector<std::string> &words) {
+  return "./handle_files/table_" + words.front() + "_" + words.back();
+}
+
+std::string contentOf(const std::string &path) {
+  std::stringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+// Two consoles give every command there is, while frames flow and every block that is taken leaves a trace.
+TEST_F(Debugging, CommandsAnswerWhileFramesFlowAndMemoryIsTraced) {
+  start();
+  ZQYRA_SDK_Utils_LogRestoreWriter();
+  testing::internal::CaptureStdout();
+  for (const Command &command : kCommands) remove(fileOf(command.words).c_str());
+  const std::string traces = writeFile("traces", "");
+  debug({"membt", traces});
+
+  std::atomic<int> consoles{2};
+  const auto console = [&] {
+    for (int round = 0; round < 20; ++round) {
+      for (const Command &command : kCommands) {
+        std::vector<std::string> words = command.words;
+        if (command.text) words.push_back(fileOf(words));
+        debug(words);
+        debug({"pl", "time", "./handle_files/timing"});
+        debug({"pl", "data", "./handle_files/timing"});
+        debug({"metabuf", "print", "/no/such/folder/file"});
+      }
+    }
+    --consoles;
+  };
+  std::thread first(console), second(console);
+  while (consoles > 0) run(1);
+  first.join();
+  second.join();
+
+  debug({"membt"});
+  yra::env::unset("YRA_FRAMEWORK_LOG_INTERVAL");
+  yra::env::unset("YRA_FRAMEWORK_LOG_FILE");
+  destroy();
+  printf("the output as before");
+  const std::string output = testing::internal::GetCapturedStdout();
+  EXPECT_NE(output.find("the output as before"), std::string::npos);
+
+  EXPECT_NE(contentOf(traces).find("Alloc "), std::string::npos);
+  std::set<std::string> given{"membt", "metabuf"};
+  for (const Command &command : kCommands) {
+    given.insert(command.words.front());
+    if (!command.text) continue;
+    const std::string text = contentOf(fileOf(command.words));
+    EXPECT_NE(text.find(command.text), std::string::npos) << command.text;
+    EXPECT_EQ(text.find("addr_virt"), std::string::npos) << command.text;
+  }
+  std::istringstream help(contentOf(fileOf({"help"})));
+  for (std::string line; std::getline(help, line);) {
+    if (line.rfind("Cmd_", 0) != 0) continue;
+    const std::string name = line.substr(8, line.find_last_not_of(' ') - 7);
+    EXPECT_TRUE(given.count(name) || name.rfind("opu_", 0) == 0) << name;
+  }
 }
 
 TEST_F(Debugging, TheShortNameIsTheOldestLivingHandles) {

@@ -161,6 +161,34 @@ TEST_F(Debug, CommandsAnswerOddWords) {
   }
 }
 
+// Algorithm 4 holds its second frame until the first is out, as one does that waits for memory of its results. The
+// command that waits for the algorithm has the standard output, so the first frame's timing table must do without.
+TEST_F(Debug, AFramesTableWaitsForNoCommand) {
+  Gate atOutput;
+  onOutput = [&](Frame &) { atOutput.pass(); };
+  std::atomic<bool> inSecond{false}, firstLeft{false};
+  scripts[4].onProcess = [&](Instance &, FrameList &list, Services) {
+    if (list.bufs[0]->frameId == 0) return 0;
+    inSecond = true;
+    firstLeft = eventually([&] { return scripts[4].entriesOut == 1; });
+    return 0;
+  };
+  ASSERT_EQ(command({"pl", "time", file + "2"}), 0);
+  ASSERT_EQ(put(frames({7})), 0);
+  ASSERT_TRUE(atOutput.reached());
+  ASSERT_EQ(put(frames({7})), 0);
+  ASSERT_TRUE(eventually([&] { return inSecond.load(); }));
+
+  std::thread console([&] { EXPECT_EQ(command({"algdebug", "all", file}), -3); });
+  EXPECT_TRUE(eventually([&] { return std::ifstream(file).is_open(); }));
+  atOutput.open = true;
+  console.join();
+  destroy();
+  EXPECT_TRUE(firstLeft);
+  std::remove(file.c_str());
+  EXPECT_NE(contentOf(file + "2").find("frame_id:0 | Total_Cb_Out(ms):"), std::string::npos);
+}
+
 TEST_F(Debug, TheTracerSharesABatchsTimeAmongItsFrames) {
   const zqyra_sdk_metabuf_trace_prm_s prm{"T", 1, 0, 61, 0, 1};
   zqyra_sdk_metabuf_trace_s *tracer = nullptr;
