@@ -146,7 +146,7 @@ int32_t KEPO_GRV_Ctx_CreateDefault(kepo_ctx_t *ctx) {
 }
 
 int32_t KEPO_GRV_Ctx_Destroy(kepo_ctx_t platform_context) {
-  GRV_CHECK_TEXT(platform_context && platform_context->isValid(), "param platform_context is null or invalid");
+  GRV_CHECK_TEXT(platform_context && Context::valid(platform_context), "param platform_context is null or invalid");
   delete platform_context;
   return KEPO_GRV_SOK;
 }

@@ -15,7 +15,7 @@ namespace KEPO::GRV {
 IGraph::IGraph() = default;
 
 IGraph::~IGraph() {
-  if (isValid() && destroy() == KEPO_GRV_SOK) *const_cast<volatile uint32_t *>(&m_magic) = DEAD;
+  if (valid(this) && destroy() == KEPO_GRV_SOK) *const_cast<volatile uint32_t *>(&m_magic) = DEAD;
 }
 
 int32_t IGraph::destroy() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -31,7 +32,12 @@ class IGraph {
   int32_t destroy();
 
   enum : uint32_t { MAGIC = 0xFE12BAA1, DEAD = 0x01ED455E };
-  bool isValid() const { return m_magic == MAGIC; }
+  // The handle may lead to a foreign block, which is no more than bytes.
+  __attribute__((no_sanitize("vptr"))) static bool valid(const IGraph *graph) {
+    uint32_t magic;
+    memcpy(&magic, &graph->m_magic, sizeof magic);
+    return magic == MAGIC;
+  }
 
   void addRef() { ++m_users; }
   void releaseRef() { --m_users; }

@@ -66,7 +66,7 @@ int32_t KEPO_GRV_Graph_CreateWithNodes(kepo_graph_t *graph, const char *model_fi
 
 int32_t KEPO_GRV_Graph_Destroy(kepo_graph_t graph) {
   if (!graph) return -1;
-  if (!graph->isValid() || graph->destroy() != KEPO_GRV_SOK) {
+  if (!IGraph::valid(graph) || graph->destroy() != KEPO_GRV_SOK) {
     ALG_LOG_ERR("Destroy graph(%p) failed, maybe it has been destroyed\n", static_cast<void *>(graph));
     return -1;
   }

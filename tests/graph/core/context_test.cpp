@@ -120,6 +120,9 @@ TEST_F(ContextFunctions, Refusals) {
   EXPECT_NE(log_.take().find("input ctx is null\n"), std::string::npos);
   EXPECT_EQ(KEPO_GRV_Ctx_GetCfg(nullptr), nullptr);
 
-  EXPECT_EQ(KEPO_GRV_Ctx_Destroy(nullptr), -1);
-  EXPECT_NE(log_.take().find("param platform_context is null or invalid\n"), std::string::npos);
+  uint64_t foreign[64] = {};
+  for (void *const handle : {static_cast<void *>(nullptr), static_cast<void *>(foreign)}) {
+    EXPECT_EQ(KEPO_GRV_Ctx_Destroy(static_cast<kepo_ctx_t>(handle)), -1);
+    EXPECT_NE(log_.take().find("param platform_context is null or invalid\n"), std::string::npos);
+  }
 }

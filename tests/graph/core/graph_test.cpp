@@ -161,6 +161,8 @@ TEST_F(Graph, Refusals) {
   EXPECT_EQ(KEPO_GRV_Graph_CreateFromMem(&graph, "x", 1, kModelKey.c_str()), -1);
   EXPECT_EQ(graph, nullptr);
   EXPECT_EQ(KEPO_GRV_Graph_Destroy(nullptr), -1);
+  std::vector<uint64_t> foreign(sizeof(IGraph) / sizeof(uint64_t));
+  EXPECT_EQ(KEPO_GRV_Graph_Destroy(reinterpret_cast<kepo_graph_t>(foreign.data())), -1);
   std::string bare = preproc("p", "a", "b");
   bare.replace(bare.find("[\"b\"]"), 5, "[]");
   EXPECT_NE(refusal(bare, {TestNode::kind()}), "loaded");

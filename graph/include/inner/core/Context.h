@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "graph/include/kepo_grv.h"
 
@@ -25,7 +26,12 @@ class Context {
   virtual int32_t set_npu_mask(uint32_t mask) = 0;
 
   enum : uint32_t { MAGIC = 0xFE14AA33, DEAD = 0x01EB55CC };
-  bool isValid() const { return m_magic == MAGIC; }
+  // The handle may lead to a foreign block, which is no more than bytes.
+  __attribute__((no_sanitize("vptr"))) static bool valid(const Context *context) {
+    uint32_t magic;
+    memcpy(&magic, &context->m_magic, sizeof magic);
+    return magic == MAGIC;
+  }
 
   kepo_grv_platform_config_t m_platform_config{};
 
