@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_image.h"
@@ -22,7 +23,8 @@ constexpr char kNodes[] = R"([
   {"name": "mean", "type": "Inference", "bottom": ["the input of the network"], "top": ["the output of the network"],
    "top_data_type": ["int16"],
    "param": {"cnn_engine": "npu", "batchsize": 1, "map_input_name": ["the input of the network:picture"],
-             "map_output_name": ["the output of the network:means"]}}
+             "map_output_name": ["the output of the network:means"]}},
+  {"name": "words", "type": "Constants", "param": {"one": "first", "many": ["first", "second"]}}
 ])";
 
 // The mean red of each half of the picture.
@@ -113,8 +115,22 @@ class GraphRoad : public testing::Test {
     return application.stop() ? outcome : Outcome::wrong;
   }
 
+  // A parameter of the model, as text or as a list that begins with it.
+  static Outcome ask(const char *key) {
+    node_value_t value{};
+    if (KEPO_GRV_Utils_GetNodeValue(model, kModelKey.c_str(), "words", key, &value) != 0) return Outcome::refused;
+    const char *const *const texts = value.type == KEPO_ValueString ? &value.data.string : value.data.strings;
+    const bool complete = std::all_of(texts, texts + value.count, [](const char *text) { return text != nullptr; });
+    const bool right = complete && strcmp(texts[0], "first") == 0;
+    return KEPO_GRV_Utils_FreeNodeValue(&value) == 0 && right ? Outcome::arrived : Outcome::wrong;
+  }
+
   static inline char model[256];
 };
+
+TEST_F(GraphRoad, AnswersWithWholeTextsOrNot) {
+  walkWithFailingAllocations([] { return std::max(ask("/one"), ask("/many")); });
+}
 
 TEST_F(GraphRoad, SurvivesEveryFailedAllocation) {
   walkWithFailingAllocations(road);

@@ -176,8 +176,8 @@ int32_t getNodeValue(ModelFile &file, const char *key, const char *node_name, co
   }
   CConstantsNodeDef node_def(*node);  // needs no more than the name and the type
   if (const int32_t status = node_def.get_nodedef_value(value_key, value)) return status;
-  node_def.handOverValues();
   copyStrings(value);
+  node_def.handOverValues();
   return 0;
 }
 

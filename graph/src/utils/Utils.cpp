@@ -317,10 +317,18 @@ int32_t NodeValueReader::read(const Value &base, const char *path, node_value_t 
 }
 
 void copyStrings(node_value_t *value) {
-  const auto copy = [](const char *&text) { text = text ? strdup(text) : nullptr; };
-  if (value->type == KEPO_ValueString) copy(value->data.string);
-  if (value->type != KEPO_ValueArrayString) return;
-  for (uint32_t i = 0; i < value->count; ++i) copy(value->data.strings[i]);
+  const bool is_list = value->type == KEPO_ValueArrayString;
+  if (!is_list && value->type != KEPO_ValueString) return;
+  const char **const texts = is_list ? value->data.strings : &value->data.string;
+  bool complete = true;
+  for (uint32_t i = 0; i < value->count; ++i) {
+    texts[i] = strdup(texts[i]);
+    complete = complete && texts[i];
+  }
+  if (complete) return;
+  for (uint32_t i = 0; i < value->count; ++i) free(const_cast<char *>(texts[i]));
+  *value = {};
+  throw std::bad_alloc();
 }
 
 }  // namespace KEPO::GRV

@@ -68,7 +68,8 @@ class NodeValueReader {
   std::unordered_map<std::string, std::unique_ptr<void, Free>> m_value_cache;
 };
 
-// Puts copies in the place of a value's strings, each to be given to free(). Null where there was no memory.
+// Puts copies in the place of a value's strings, each to be given to free(). Throws std::bad_alloc, and then the value
+// is empty.
 void copyStrings(node_value_t *value);
 
 }  // namespace KEPO::GRV
