@@ -119,7 +119,8 @@ class CSerialNet : public INetBase {
   int32_t createPreproc(INode &node);
   int32_t createInference(INode &node);
   int32_t createDetector(INode &node, uint32_t geometry_command);
-  int32_t attachFollowers(INode &detector);
+  int32_t followDetectors(INode &node);
+  int32_t checkWriters() const;
   int32_t createAfterProducers(INode &node);
   int32_t createWithColourSpaces(INode &node);
   int32_t createStn(INode &node);

@@ -7,6 +7,7 @@
 #include "graph/src/core/Graph.h"
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
+#include "sdk/core/load_fault.h"
 
 namespace KEPO::GRV {
 
@@ -53,7 +54,7 @@ int32_t CSerialNet::createNodes() {
     const auto left = std::remove_if(waiting.begin(), waiting.end(), [](const INode *node) { return node->m_created; });
     idle = left == waiting.end() ? idle + 1 : 0;
     waiting.erase(left, waiting.end());
-    if (waiting.empty()) return KEPO_GRV_SOK;
+    if (waiting.empty()) return checkWriters();
   }
   for (const INode *const node : waiting) ALG_LOG_ERR("node %s never gets ready\n", node->m_name.c_str());
   return -1;
@@ -78,9 +79,11 @@ int32_t CSerialNet::createNode(INode &node) {
     case NodeTypePermute:
     case NodeTypeResultTransform:
       return createAfterProducers(node);
+    case NodeTypeSplit:
+    case NodeTypeRegister:
     case NodeTypeAlgutils:
       if (node.create() != KEPO_GRV_SOK) return -1;
-      return node.m_created && isMaskProduct(node) ? listenToPreproc(node, yolo_set_rectify_params) : KEPO_GRV_SOK;
+      return node.m_created ? followDetectors(node) : KEPO_GRV_SOK;
     default:
       return node.create();
   }
@@ -121,22 +124,45 @@ int32_t CSerialNet::createDetector(INode &node, uint32_t geometry_command) {
     if (network->control(KEPO_GRV_NODE_INFER_GET_NET_RESO, &reso) != KEPO_GRV_SOK) return -1;
     if (node.control(KEPO_GRV_NODE_SET_NET_INPUT_SIZE, &reso) != KEPO_GRV_SOK) return -1;
   }
-  if (node.create() != KEPO_GRV_SOK || listenToPreproc(node, geometry_command) != KEPO_GRV_SOK) return -1;
-  return attachFollowers(node);
+  return node.create() == KEPO_GRV_SOK ? listenToPreproc(node, geometry_command) : -1;
 }
 
 // A detector makes its output anew when the number of detections changes, and tells those that keep that matrix or one
-// of its size. They hear of it in the order of the run, since each may make the input of the next.
-int32_t CSerialNet::attachFollowers(INode &detector) {
-  Names reached = detector.m_top_name;
-  const auto isReached = [&](const std::string &blob) { return contains(reached, blob); };
+// of its size. Each may make the input of the next, so they hear of it in the order in which the net could create them.
+int32_t CSerialNet::followDetectors(INode &node) {
+  const bool is_mask_product = node.m_type != NodeTypeSplit && isMaskProduct(node);
+  if (node.m_type != NodeTypeSplit && !is_mask_product) return KEPO_GRV_SOK;
+  for (const NodeType type : {NodeTypeYolo, NodeTypeDetr, NodeTypeVLFusionHead}) {
+    for (const std::string &name : m_graph->get_upstream_nodes(node.m_name, type)) {
+      if (attach(node, *nodeNamed(name), KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
+    }
+  }
+  return node.m_type == NodeTypeAlgutils ? listenToPreproc(node, yolo_set_rectify_params) : KEPO_GRV_SOK;
+}
+
+// Whoever looks for a blob's matrix takes the one that is there. So beside a node that has made it, others may write
+// the blob only in place; or all of them fill a reader's matrix.
+int32_t CSerialNet::checkWriters() const {
+  struct Writer {
+    const INode *node;
+    bool makes;
+  };
+  std::unordered_map<std::string, Writer> writers;
   for (const Step &step : m_steps) {
-    INode &node = *step.node;
-    if (std::none_of(node.m_bottom_name.begin(), node.m_bottom_name.end(), isReached)) continue;
-    reached.insert(reached.end(), node.m_top_name.begin(), node.m_top_name.end());
-    const bool follows = node.m_type == NodeTypeSplit ||
-                         (isOneOf(node.m_type, {NodeTypeRegister, NodeTypeAlgutils}) && isMaskProduct(node));
-    if (follows && attach(node, detector, KEPO_GRV_NODE_INPUT_CHANGED) != KEPO_GRV_SOK) return -1;
+    const INode &node = *step.node;
+    for (const std::string &top : node.m_top_name) {
+      const std::vector<Buffer::Entry> &entries = m_workspace->find_buffer(top)->entries;
+      const bool makes = std::any_of(entries.begin(), entries.end(),
+                                     [&](const Buffer::Entry &entry) { return entry.node_name == node.m_name; });
+      if (!makes && contains(node.m_bottom_name, top)) continue;
+      const Writer &first = writers.emplace(top, Writer{&node, makes}).first->second;
+      if (first.node == &node || (!makes && !first.makes)) continue;
+      const std::string fault =
+          "the nodes \"" + first.node->m_name + "\" and \"" + node.m_name + "\" both make the blob \"" + top + "\"";
+      yra::noteLoadFault("%s", fault.c_str());
+      ALG_LOG_ERR("%s\n", fault.c_str());
+      return -1;
+    }
   }
   return KEPO_GRV_SOK;
 }

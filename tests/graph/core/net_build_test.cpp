@@ -51,11 +51,11 @@ TEST_F(NetBuild, DetectorsHearOfTheNetworkAndThePictures) {
                     "net: colours in 7", "net: create", "pre: depth 5",
                     "turn: create",
                     "yolo: height 360", "yolo: create", "pre: tell yolo by 0",
-                    "yolo: tell masks by f0000015", "yolo: tell split by f0000015",
-                    "masks: create", "softmax: create", "own: create", "split: create",
+                    "masks: create", "softmax: create", "own: create",
+                    "split: create", "yolo: tell split by f0000015",
                     "detr: height 360", "detr: create", "pre: tell detr by 500",
                     "head: height 360", "head: create", "pre: tell head by 300",
-                    "masks: create", "pre: tell masks by 0"};
+                    "masks: create", "yolo: tell masks by f0000015", "pre: tell masks by 0"};
   // clang-format on
   EXPECT_EQ(script_.heard, heard);
 }
@@ -106,6 +106,21 @@ TEST_F(NetBuild, ConvertsBlobsThatReadersKeepInTheirOwnTypes) {
   EXPECT_EQ(control("dataConvert_4", KEPO_GRV_NODE_GET_MEMINFO, &memory), 0);
 }
 
+TEST_F(NetBuild, ABlobHasOneMaker) {
+  const Node maker{"Permute", "maker", {"x"}, {"t"}}, reader{"Inference", "reader", {"t"}, {"out"}};
+  const struct {
+    std::vector<Node> nodes;
+    int32_t status;
+  } cases[] = {
+      {{maker, {"Detr", "second", {"y"}, {"t"}}}, -1},
+      {{{"Preproc", "filler", {"i"}, {"t"}}, maker}, -1},
+      {{maker, {"Preproc", "filler", {"i"}, {"t"}}}, -1},
+      {{maker, {"Custom", "in place", {"t"}, {"t"}}, {"Split", "too", {"t"}, {"t"}}}, 0},
+      {{{"Preproc", "day", {"i"}, {"t"}}, {"Preproc", "night", {"j"}, {"t"}}, reader}, 0},
+  };
+  for (const auto &[nodes, status] : cases) EXPECT_EQ(open(nodes), status) << nodes[0].name << nodes[1].name;
+}
+
 namespace {
 
 class NetTransposes : public FakeNet {
@@ -113,6 +128,7 @@ class NetTransposes : public FakeNet {
   NetTransposes() {
     script_.declared_types = {{"x", 5}, {"y", 7}, {"picture", 0}, {"inner", 5}, {"first", 7}};
     script_.pictures = {"picture"};
+    script_.own_bottoms = {"three"};
     load({{"Inference", "one", {"x", "picture", "undeclared"}, {"first", "inner", "split"}},
           {"Inference", "two", {"y", "inner", "x"}, {"second"}},
           {"Inference", "three", {"inner"}, {"origin"}, R"("top_origin": ["origin"])"},

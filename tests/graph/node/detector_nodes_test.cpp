@@ -134,33 +134,60 @@ TEST_F(Yolo, TellsAndTakesItsParameters) {
   EXPECT_TRUE(refused(control("yolo", set_rectify_params, 0u), "unsupport cmd : 1280\n"));
 }
 
-// Split nodes hold the top itself, or a copy of its size: each of a chain must follow.
+// Split nodes hold the top itself, or a copy of its size: each of a chain must follow, wherever the list has it.
 TEST_F(Yolo, TakesAnotherMaximumOrKeepsTheOld) {
-  ASSERT_EQ(openYolo(0, kParam, 6,
-                     {node("Split", "first", {"boxes"}, {"same"}),
-                      node("Split", "second", {"same", "same"}, {"again", "wide"},
-                           R"("top_data_type": ["uint8", "int32"])")}),
+  const Node first = node("Split", "first", {"boxes"}, {"same"});
+  const Node second =
+      node("Split", "second", {"same", "same"}, {"again", "wide"}, R"("top_data_type": ["uint8", "int32"])");
+  for (const auto &behind : {std::vector{first, second}, {second, first}}) {
+    SCOPED_TRACE(behind[0].name);
+    ASSERT_EQ(openYolo(0, kParam, 6, behind), 0);
+    begin({picture(32, 32)});
+    for (int col = 0; col < 4; ++col) put(0, 0, col, 0, 2, 0.25);
+    const auto counts = [&] {
+      EXPECT_EQ(run(), 0);
+      return std::tuple(KEPO_Matrix_Rows(result("wide")), yra::activeRange(result("wide"), 0).length,
+                        rows<YoloRow>("again", NetResultTensor).size());
+    };
+    EXPECT_EQ(counts(), std::tuple(6, 2, 2u));
+
+    const uint32_t update = KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM;
+    EXPECT_TRUE(refused(control("yolo", update, 0u), "must be over than 0"));
+    EXPECT_TRUE(refused(control("yolo", update, 1u << 30), "ret == 0"));
+    nvt_host::failCalls("hd_common_mem_alloc", 1, 100);  // the second of the two new matrices
+    EXPECT_TRUE(refused(control("yolo", update, 10000u), "ret == 0"));
+    nvt_host::reset();
+    EXPECT_EQ(control("yolo", update, 2u), 0);
+    EXPECT_EQ(counts(), std::tuple(6, 2, 2u));
+
+    ASSERT_EQ(control("yolo", update, 3u), 0);
+    EXPECT_EQ(counts(), std::tuple(9, 3, 3u));
+  }
+}
+
+// The network reads the copy where it lies.
+TEST_F(Yolo, LeavesCopiesOfOtherBlobsAloneWhenItTakesAnotherMaximum) {
+  ASSERT_EQ(open({preproc(32, 32, 0), network("net", {kPicture, given("head", 6, 4, 4), given("x", 1, 1, 2)}),
+                  node("Yolo", "yolo", {"head"}, {"boxes"}, kParam),
+                  node("Split", "split", {"boxes", "x"}, {"same", "bytes"}, R"("top_data_type": ["uint8"])"),
+                  network("next", {{"bytes", "y", 1, 1, 2, NVT_PIXEL_Y8}})}),
             0);
-  begin({picture(32, 32)});
-  for (int col = 0; col < 4; ++col) put(0, 0, col, 0, 2, 0.25);
-  const auto counts = [&] {
-    EXPECT_EQ(run(), 0);
-    return std::tuple(KEPO_Matrix_Rows(result("wide")), yra::activeRange(result("wide"), 0).length,
-                      rows<YoloRow>("again", NetResultTensor).size());
-  };
-  EXPECT_EQ(counts(), std::tuple(6, 2, 2u));
+  for (const uint32_t maximum : {2u, 3u}) {
+    ASSERT_EQ(control("yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, maximum), 0);
+    begin({picture(32, 32)});
+    const Numbers x{float(maximum), 7};
+    assign("x", x);
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(numbers("y"), x);
+  }
+}
 
-  const uint32_t update = KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM;
-  EXPECT_TRUE(refused(control("yolo", update, 0u), "must be over than 0"));
-  EXPECT_TRUE(refused(control("yolo", update, 1u << 30), "ret == 0"));
-  nvt_host::failCalls("hd_common_mem_alloc", 1, 100);  // the second of the two new matrices
-  EXPECT_TRUE(refused(control("yolo", update, 10000u), "ret == 0"));
-  nvt_host::reset();
-  EXPECT_EQ(control("yolo", update, 2u), 0);
-  EXPECT_EQ(counts(), std::tuple(6, 2, 2u));
-
-  ASSERT_EQ(control("yolo", update, 3u), 0);
-  EXPECT_EQ(counts(), std::tuple(9, 3, 3u));
+// Whoever looked for the blob's matrix would find that of the one or of the other.
+TEST_F(Yolo, IsTheOnlyMakerOfItsTop) {
+  const Node late = network("late", {{"x", "boxes", 2, 1, 1}});
+  EXPECT_TRUE(refused(openYolo(0, kParam, 6, {late}), "\"yolo\" and \"late\" both make the blob \"boxes\"\n"));
+  EXPECT_TRUE(refused(open({network("net", {given("x", 6)}), node("Yolo", "y", {"x"}, {"x"}, kParam)}),
+                      "can't take the place of what they are made from"));
 }
 
 TEST_F(Yolo, RefusesDescriptionsThatCannotRun) {
@@ -247,8 +274,9 @@ class Masks : public Yolo {
                  network("net", {kPicture, given("head", 6, 8, 8), given("prototypes", 2, 16, 16),
                                  given("coefficients", 2, 8, 8), given("few", 2, 1, 8), given("wide", 3, 8, 8)}),
                  node("Yolo", "yolo", {"head"}, {"boxes"}, replaced(replaced(kParam, "0.4", "1"), "0.5,", "1.0,")),
+                 node("Split", "behind", {"own"}, {"masks"}),
                  node("Algutils", "product", bottom, {"own"}, R"("alg_type": "matmul_with_yoloseg")" + labels),
-                 node("Split", "behind", {"own"}, {"masks"})});
+                 node("Algutils", "in place", {"own"}, {"own"}, R"("alg_type": "weights_sum", "weights": [1.0])")});
   }
   void beginMasks(const std::vector<kepo_image_t> &pictures) {
     begin(pictures);

@@ -171,6 +171,9 @@ TEST_F(RegisterNode, ChangedInputs) {
   const kepo_matrix_t other = produce("a", 7);
   EXPECT_EQ(node->control(KEPO_GRV_NODE_INPUT_CHANGED, nullptr), 0);
   EXPECT_EQ(definition_->m_register_node_share.input_blob[0], other);
+  const kepo_matrix_t another = produce("a", 8);
+  EXPECT_EQ(node->control(0x400, blob), -7);  // its functions may look at their inputs
+  EXPECT_EQ(definition_->m_register_node_share.input_blob[0], another);
 }
 
 TEST_F(RegisterNode, KindsThatNeverRun) {

@@ -55,7 +55,9 @@ class FakeNode : public KEPO::GRV::INode {
     }
     if (m_type == NodeTypePreproc || m_type == NodeTypeDataConvert) return 0;
     for (const std::string &blob : m_top_name) {
-      publish(m_type == NodeTypeTranspose ? blob + m_graph->transpose_suffix : blob);
+      const bool in_place = std::count(m_bottom_name.begin(), m_bottom_name.end(), blob) != 0;
+      if (m_type == NodeTypeTranspose) publish(blob + m_graph->transpose_suffix);
+      if (!in_place) publish(blob);
     }
     return 0;
   }

@@ -32,6 +32,8 @@ CBoxPostNode::CBoxPostNode(INodeDef *node_def, IGraph *graph, Context *context, 
 
 int32_t CBoxPostNode::create() {
   GRV_CHECK(m_top_name.size() == 1);
+  GRV_CHECK_TEXT(std::count(m_bottom_name.begin(), m_bottom_name.end(), m_top_name[0]) == 0,
+                 "detections can't take the place of what they are made from");
   GRV_CHECK(m_max_det_num > 0);
   GRV_CHECK(m_batch_group_size >= 0);
   if (take_utils_handle() != KEPO_GRV_SOK) return -1;

@@ -157,6 +157,7 @@ int32_t MP_Process(Share &share, MapLevel &handle) {
       ALG_LOG_ERR("proposal_map_level p_shared->output_blob[%d] ptr is NULL\n", level);
       return -1;
     }
+    GRV_CHECK_TEXT(countOf(selected) <= boxes.size(0), "the output has too few rows");
     int32_t rows = 0;
     for (int32_t rank = 0; rank < countOf(selected); ++rank) {
       if (handle.levelOf(selected[rank].box) != level) continue;
@@ -287,6 +288,7 @@ int32_t BT_Process(Share &share, BoxTopN &handle) {
   if (handle.best.select(share) != KEPO_GRV_SOK) return -1;
   const auto boxes = yra::writeView<float>(share.output_blob[0]);
   GRV_CHECK_TEXT(boxes, "proposal_box_topN bt_Handle->m_result_mat ptr is NULL");
+  GRV_CHECK_TEXT(countOf(handle.best.selected()) <= boxes.size(0), "the output has too few rows");
   int32_t rows = 0;
   for (const BestProposals::Proposal &proposal : handle.best.selected()) {
     for (int32_t i = 0; i < BoxTopN::kCorners; ++i) *boxes.at(rows, i) = proposal.box[BOX_X1 + i];

@@ -17,8 +17,7 @@ constexpr int32_t kCallThatMakesTheOutput = 6;
 
 struct RoiAlign : NodeState {
   zqyra_alg_utils_roialign_param_tag param{};
-  kepo_matrix_t float_dst = nullptr;  // the output itself, unless that needs a conversion
-  bool need_convert = false;
+  kepo_matrix_t float_dst = nullptr;  // null: the output itself holds floats
   BatchConverter converter;
 };
 
@@ -95,13 +94,13 @@ int32_t RoiAlignNode_Create(Share *share) {
 
   // The net sees to it that copies of inputs are filled before each run.
   OwnedMatrices &mats = state.mats(*share);
-  state.float_dst = share->output_blob[0];
-  if (replaceByFloats(mats, "dst", state.float_dst) != KEPO_GRV_SOK ||
+  kepo_matrix_t dst = share->output_blob[0];
+  if (replaceByFloats(mats, "dst", dst) != KEPO_GRV_SOK ||
       replaceByFloats(mats, "src0", share->input_blob[0]) != KEPO_GRV_SOK ||
       replaceByFloats(mats, "src1", share->input_blob[1]) != KEPO_GRV_SOK) {
     return -1;
   }
-  state.need_convert = state.float_dst != share->output_blob[0];
+  if (dst != share->output_blob[0]) state.float_dst = dst;
   state.reportMemory(*share);
   share->created = 1;
   return KEPO_GRV_SOK;
@@ -147,16 +146,17 @@ int32_t RoiAlignNode_Process(Share *share) {
   }
   const std::optional<Inputs> inputs = rolesOf(*share);
   if (!inputs) return -1;
-  GRV_CHECK_TEXT(state.float_dst, "@@@@@@@@@@@@not get output_blob!!!");
-  if (state.need_convert) ALG_LOG_INFO("get active n %d\n", yra::activeRange(inputs->regions, 0).length);
+  const kepo_matrix_t dst = state.float_dst ? state.float_dst : share->output_blob[0];
+  GRV_CHECK_TEXT(dst, "@@@@@@@@@@@@not get output_blob!!!");
+  if (state.float_dst) ALG_LOG_INFO("get active n %d\n", yra::activeRange(inputs->regions, 0).length);
 
   // The operation makes a row active for each region.
   const kepo_matrix_t src[] = {inputs->features, inputs->regions};
-  if (const int status = ZQYRA_ALG_Utils_RoiAlign(share->utils_handle, src, state.float_dst, &state.param)) {
+  if (const int status = ZQYRA_ALG_Utils_RoiAlign(share->utils_handle, src, dst, &state.param)) {
     ALG_LOG_ERR("grv ALG_Utils_RoiAlign failed %d!!!!\n", status);
     return -1;
   }
-  return state.need_convert ? convertOutput(*share, state) : KEPO_GRV_SOK;
+  return state.float_dst ? convertOutput(*share, state) : KEPO_GRV_SOK;
 }
 
 constexpr graph_register_node_param_t kRoiAlign = {"RoiAlign",

@@ -55,12 +55,24 @@ int32_t CRegisterNode::destroy() {
   return KEPO_GRV_SOK;
 }
 
-// Takes matrices from the workspace.
-void CRegisterNode::take(Side &side, Which which) {
+// Takes the matrices that are missing from the workspace.
+void CRegisterNode::take(Side &side) {
   for (size_t i = 0; i < side.names.size(); ++i) {
-    if (!side.buffers[i] || (side.blobs[i] && which == MISSING)) continue;
-    const kepo_matrix_t matrix = side.buffers[i]->matrixOf(m_name);
-    if (matrix) side.blobs[i] = side.known[i] = matrix;
+    if (!side.buffers[i] || side.blobs[i]) continue;
+    side.blobs[i] = side.known[i] = side.buffers[i]->matrixOf(m_name);
+  }
+}
+
+// A producer may have made another matrix since, or its first. Where the node works in place, it is the output's too.
+void CRegisterNode::renewInputs() {
+  for (size_t i = 0; i < m_inputs.names.size(); ++i) {
+    const kepo_matrix_t matrix = m_inputs.buffers[i] ? m_inputs.buffers[i]->matrixOf(m_name) : nullptr;
+    const kepo_matrix_t before = m_inputs.blobs[i];
+    if (!matrix || matrix == before) continue;
+    m_inputs.blobs[i] = m_inputs.known[i] = matrix;
+    if (!before) continue;
+    std::replace(m_outputs.blobs.begin(), m_outputs.blobs.end(), before, matrix);
+    std::replace(m_outputs.known.begin(), m_outputs.known.end(), before, matrix);
   }
 }
 
@@ -79,8 +91,8 @@ int32_t CRegisterNode::publish(Side &side, Which which) {
 int32_t CRegisterNode::create() {
   register_node_share_t &share = *m_register_node_share;
   share.batch_size = m_batch_size;
-  take(m_inputs, MISSING);
-  take(m_outputs, MISSING);
+  take(m_inputs);
+  take(m_outputs);
   if (share.created == 0 && m_registerNodeParam.create(&share) < 0) return -1;
   m_created = share.created != 0;
   return publish(m_inputs, MISSING) == KEPO_GRV_SOK ? publish(m_outputs, MISSING) : -1;
@@ -96,7 +108,7 @@ int32_t CRegisterNode::run() {
         share.input_num, m_bottom_name.size(), share.output_num, m_top_name.size());
     return -1;
   }
-  take(m_inputs, ALL);  // a producer may have made another since, or its first
+  renewInputs();
   return m_registerNodeParam.process(&share);
 }
 
@@ -109,6 +121,7 @@ int32_t CRegisterNode::control(uint32_t command, void *param) {
     case KEPO_GRV_NODE_INPUT_CHANGED:
       return updateInputs(param);
     default:
+      renewInputs();
       if (m_registerNodeParam.control) return forward(command, param);
       ALG_LOG_ERR("error (%s) m_registerNodeParam.control is null\n", m_name.c_str());
       return -1;
@@ -130,7 +143,7 @@ int32_t CRegisterNode::updateInputs(void *param) {
     ALG_LOG_ERR("not support alg_type:%s\n", alg_type.data.string);
     return -1;
   }
-  take(m_inputs, ALL);
+  renewInputs();
   if (m_registerNodeParam.control) {
     if (const int32_t status = forward(KEPO_GRV_NODE_INPUT_CHANGED, param)) {
       ALG_LOG_ERR("registerNodeParam.control failed, cmd is :%d\n", static_cast<int>(KEPO_GRV_NODE_INPUT_CHANGED));

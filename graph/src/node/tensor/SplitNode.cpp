@@ -8,6 +8,16 @@
 
 namespace KEPO::GRV {
 
+namespace {
+
+bool isSameSize(kepo_matrix_t a, kepo_matrix_t b) {
+  const int32_t ndims = KEPO_Matrix_Ndims(a);
+  return KEPO_Matrix_Ndims(b) == ndims &&
+         std::equal(KEPO_Matrix_Sizes(a), KEPO_Matrix_Sizes(a) + ndims, KEPO_Matrix_Sizes(b));
+}
+
+}  // namespace
+
 CSplitNode::CSplitNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace)
     : INode(node_def, graph, context, workspace), m_copies(m_top_name.size()), m_owned_mats(m_hMem) {
   const std::vector<std::string> &types = static_cast<const CSplitNodeDef *>(node_def)->m_split_top_data_type;
@@ -63,6 +73,8 @@ int32_t CSplitNode::bind(size_t index) {
                  m_bottom_name[index].c_str());
     return publish_matrix(top, bottom);
   }
+  // A copy that still fits stays: a network behind may read it where it lies.
+  if (m_copies[index] && isSameSize(m_copies[index], bottom)) return KEPO_GRV_SOK;
   const uint32_t type = split_top_data_type.empty() ? KEPO_Matrix_Type(bottom) : split_top_data_type[index];
   const kepo_matrix_t copy = m_owned_mats.createLike(bottom, type);
   if (publish_matrix(top, copy) != KEPO_GRV_SOK) return -1;
