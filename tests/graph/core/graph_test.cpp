@@ -1,6 +1,7 @@
 // Graphs: which blobs come from outside, who stands next to whom, and the plain functions.
 #include <gtest/gtest.h>
 
+#include "sdk/core/env.h"
 #include "tests/graph/support/graph.h"
 #include "tests/support/alg_log_capture.h"
 #include "tests/support/data_types.h"
@@ -151,6 +152,24 @@ TEST_F(Graph, Names) {
 
   EXPECT_EQ(KEPO_GRV_Graph_SetOpt(graph_, 0), 0);
   EXPECT_EQ(KEPO_GRV_Graph_SetOpt(graph_, 1), -1);
+}
+
+TEST_F(Graph, PrintsItselfAndItsNodesOnRequest) {
+  yra::env::set("ZQGRV_GRAPH_PRINT_PARAMS_SWITCH", "1");
+  testing::internal::CaptureStdout();
+  load(plainNode("ToolConfig", "tool", R"(, "param": {"alg_name": "sample", "alg_version": "2"})") + "," +
+       preproc("p", "a", "b") + "," + plainNode("Permute", "t", R"(, "bottom": ["b", "c"], "top": ["d"],
+           "bottom_data_type": ["fp16"], "run_device": "cpu", "param": {"order": [0, 3, 1, 2]})"));
+  yra::env::unset("ZQGRV_GRAPH_PRINT_PARAMS_SWITCH");
+  const std::string text = testing::internal::GetCapturedStdout();
+  for (const char *const part :
+       {"\n===============sample================\nnodes\t\t:p,t,\nbottom blobs\t:a,c,\ntop blobs\t:d,\n"
+        "****************p**************\nm_type\t\t:Preproc\n",
+        "scale mode\t:0\nfill color\t:0,0,0\n",
+        "****************t**************\nm_type\t\t:Permute\nbottom blobs\t:b,c,\ntop blobs\t:d,\n"
+        "bottom datatype\t:fp16,\ntop datatype\t:\nrun device\t:cpu\norder nums\t: 4\norder\t\t:0312\n"}) {
+    EXPECT_NE(text.find(part), std::string::npos) << part << "is not in:\n" << text;
+  }
 }
 
 TEST_F(Graph, Refusals) {

@@ -184,17 +184,46 @@ TEST_F(NodeDefinitions, YoloActivation) {
 }
 
 TEST_F(NodeDefinitions, Printed) {
-  const auto yolo = define("Yolo");
-  const auto tool = define("ToolConfig");
-  testing::internal::CaptureStdout();
-  tool->dump_params();
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "****************n**************\nm_type\t\t:ToolConfig\n");
-  testing::internal::CaptureStdout();
-  yolo->dump_params();
-  yolo->dump_kind_params();
-  const std::string text = testing::internal::GetCapturedStdout();
-  EXPECT_NE(text.find("run device\t:\nyolo type\t:v8\n"), std::string::npos) << text;
-  EXPECT_NE(text.find("anchors\t\t:1.00, 2.00, \n\t\t 3.00, 4.00, \n"), std::string::npos) << text;
+  const struct {
+    const char *type, *changes, *text;
+  } cases[] = {
+      {"ToolConfig", "{}", "****************n**************\nm_type\t\t:ToolConfig\nalgName\t\t:a\n"},
+      {"Preproc", R"({"mean": [1, 2.5], "norm": [0.5]})",
+       "run device\t:\nresize mode\t:area\nscale mode\t:0\nfill color\t:1,2,0\ncsc mode\t:jpeg\nis_cvt_first\t:0\n"
+       "mean value\t:1.00,2.50,\nnorm value\t:0.500000,\ncolorspace\t:rgb\nresize width\t:4\nresize height\t:3\n"},
+      {"Resize", "{}", "resize height\t:3\nresize mode\t:area\nscale mode\t:1\nfill color: 0,0,0\n"},
+      {"Resize", R"({"fixed_scale": 0})", "resize mode\t:area\nscale mode\t:0\n"},
+      {"Convert", "{}", "cscMode\t\t:jpeg\ncolorspace\t:rgb\n"},
+      {"Mean", "{}", "mean value\t:1.00,2.50,\n"},
+      {"Norm", "{}", "norm value\t:1.000000,\n"},
+      {"Permute", "{}", "order nums\t: 4\norder\t\t:0312\n"},
+      {"Flatten", "{}", "axis\t\t: 1\nend_axis\t: 3\n"},
+      {"ResultTransform", "{}", "trans_type\t: ssd\n\n"},
+      {"Custom", "{}", "custom_type\t: PlateGrayEdge\n\n"},
+      {"Inference", R"({"infer_type": "int8", "top_mem_type": ["out:host"]})",
+       "wetght size\t:0x7\nbatch size\t:2\ninfer datatype\t:int8\nmap input name\t:in -> data,  \n"
+       "map output name\t:out -> prob,  \noutput mem type\t:out >> host,  \n"},
+      {"Yolo", "{}",
+       "run device\t:\nyolo type\t:v8\nactiva type\t:logistic\nmulti objs\t:0\nnms all\t\t:0.50\nclass num\t:2\n"
+       "max obj num\t:10\nbatch group size:1\nlayer num\t:2\nthresh\t\t:0.50,0.60,\nnms class\t:\n"
+       "anchors\t\t:1.00, 2.00, \n\t\t 3.00, 4.00, \n"},
+      {"Detr", R"({"classes": {"nms_thresh": [0.25]}})",
+       "class num\t:3\nmax obj num\t:10\nbatch group size:1\nthresh\t\t:0.50,0.50,0.50,\nnms class\t:0.25, 0.25, 0.25, "
+       "\n"},
+      {"VLFusionHead", R"({"classes": {"minimum_attr_thresh": [0.75]}})",
+       "score_agg\t:MEAN\ndisable_minus_one\t:0\nnms all\t\t:1.00\nclass num\t:3\nmax obj num\t:10\nbatch group "
+       "size:1\n"
+       "pre_nms_top_n\t:5\nthresh\t\t:0.50,0.50,0.50,\nnms class\t:\nminimum_attr_thresh\t:0.75, 0.75, 0.75, \n"},
+  };
+  for (const auto &[type, changes, expected] : cases) {
+    const auto node_def = define(type, changes);
+    testing::internal::CaptureStdout();
+    node_def->dump_params();
+    node_def->dump_kind_params();
+    const std::string text = testing::internal::GetCapturedStdout();
+    const size_t start = text.size() - std::min(text.size(), strlen(expected));
+    EXPECT_EQ(text.substr(start), expected) << text;
+  }
 }
 
 namespace {

@@ -190,6 +190,17 @@ TEST_F(Yolo, IsTheOnlyMakerOfItsTop) {
                       "can't take the place of what they are made from"));
 }
 
+TEST_F(Yolo, PrintsItsParametersAndThoseOfThePreprocessing) {
+  const std::string text = printed([&] { return openYolo(1); }, [&] { begin({picture(64, 32)}); });
+  for (const char *const part :
+       {"***************preproc(prepare) runtime params**************\n", "is_fixed_scale:1\nis_cvt_first:0\n",
+        "***************yolopost(yolo) runtime params**************\n",
+        "obj thresh[0]:0.500000 [1]:0.600000 [2]:0.000000 maxObjectNum:2 multi_objects:0 nms_all:0.500000 ",
+        " nms[0]:0.400000\nyolo layer[0] : classes:2 numboxes:1 head (3.000000,4.000000) (0.000000,0.000000) "}) {
+    EXPECT_NE(text.find(part), std::string::npos) << part << "is not in:\n" << text;
+  }
+}
+
 TEST_F(Yolo, RefusesDescriptionsThatCannotRun) {
   const struct {
     const char *from, *to, *line;
@@ -416,6 +427,19 @@ TEST_F(Detr, MapsTheBestQueriesIntoTheirPictures) {
   EXPECT_TRUE(near(detect(), {0, 0, .625, .75, .25, .5}));
 }
 
+TEST_F(Detr, PrintsItsParameters) {
+  const std::string text =
+      printed([&] { return openDetr(R"({"num": 2, "activation_thresh": [0.5, 0.25], "nms_thresh": [0.75]})"); },
+              [&] {
+                setPictures({picture(32, 32)});
+                for (const char *const blob : {"labels", "scores", "corners"}) fill(blob, 1);
+              });
+  EXPECT_NE(text.find("Detr config : obj thresh[0]:0.500000 [1]:0.250000 [2]:0.000000 maxObjectNum:1 nms_all:1.000000"),
+            std::string::npos)
+      << text;
+  EXPECT_NE(text.find(" nms[0]:0.750000 nms[1]:0.750000\n****"), std::string::npos) << text;
+}
+
 TEST_F(Detr, RefusesTooFewThresholdsOrBottoms) {
   EXPECT_TRUE(refused(openDetr(R"({"num": 3, "activation_thresh": [0.5, 0.5]})"), "m_thresh.size() >= m_class_num"));
   EXPECT_TRUE(refused(openDetr(R"({"num": 3, "activation_thresh": [0.5]})", {"classes", "corners"}),
@@ -499,6 +523,20 @@ TEST_F(FusionHead, KeepsItsClassesWhenNewOnesAreRefused) {
   EXPECT_EQ(detect().size(), 6u);
   ASSERT_EQ(setTokens({}), 0);
   EXPECT_TRUE(near(detect(), {}));
+}
+
+TEST_F(FusionHead, PrintsItsParameters) {
+  const std::string text = printed(
+      [&] {
+        return openHead({16, 8, 4, 2, 1});
+      },
+      [&] {
+        EXPECT_EQ(setTokens({{1, 1}}), 0);
+        begin({picture(64, 64)});
+      });
+  EXPECT_NE(text.find("obj thresh[0]:0.500000 [1]:0.500000 [2]:0.000000 maxObjectNum:4 pre_nms_top_n:10 "),
+            std::string::npos)
+      << text;
 }
 
 TEST_F(FusionHead, RefusesDescriptionsThatCannotRun) {

@@ -41,6 +41,19 @@ TEST_F(Proposals, StayInsideThePictureThatTheThirdBottomTells) {
   EXPECT_TRUE(refused(open({node("Proposal", "rpn", {"a", "b"}, {"c"}, R"("scale": [1])")}), "has no param ratio!\n"));
 }
 
+TEST_F(Proposals, PrintTheirParameters) {
+  const std::string text = printed(
+      [&] {
+        return openProposals({"scores", "deltas"});
+      },
+      [&] {
+        for (const char *const blob : {"scores", "deltas", "sizes"}) fill(blob, 1);
+      });
+  EXPECT_NE(text.find("feat_stride\t:16\nbase_size\t:8\nmin_size\t:4\n"), std::string::npos) << text;
+  EXPECT_NE(text.find("ratio\t\t:1.00,\nscale:\t\t:2.00,\nbottom_item_w\t:2\nbottom_item_h\t:1\n"), std::string::npos)
+      << text;
+}
+
 constexpr char kPooling[] = R"("pooled_w": 2, "pooled_h": 1, "spatial_scale": 0.5, "sampling_ratio": 1)";
 
 using RoiAlign = ModelRun;

@@ -13,6 +13,7 @@
 #include "graph/include/inner/node/commands.h"
 #include "graph/include/kepo_grv.h"
 #include "platform/novatek/novatek_api.h"
+#include "sdk/core/env.h"
 #include "tests/graph/support/node_bench.h"
 
 class ModelRun : public testing::Test {
@@ -47,6 +48,17 @@ class ModelRun : public testing::Test {
   // Ends the model before, and answers as the creation of graph and engine does.
   int32_t open(const std::vector<Node> &nodes);
   int32_t run();
+  // What the nodes print of their parameters at the first run of a model. The functions open it and fill its inputs.
+  template <class Open, class Fill>
+  std::string printed(Open openModel, Fill fillInputs) {
+    yra::env::set("ZQGRV_NODE_PRINT_PARAMS_SWITCH", "1");
+    EXPECT_EQ(openModel(), 0);
+    yra::env::unset("ZQGRV_NODE_PRINT_PARAMS_SWITCH");
+    fillInputs();
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(run(), 0);
+    return testing::internal::GetCapturedStdout();
+  }
   template <class T>
   int32_t control(const char *node, uint32_t command, T param) {
     ran_ = false;
