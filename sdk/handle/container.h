@@ -9,12 +9,13 @@ namespace yra::opu {
 // What an algorithm's Control takes. The detector reads its first 24 bytes.
 struct AlgControl : zqyra_sdk_alg_od_control_s {
   uint32_t subCmd;
+  uint32_t reserved;
 };
 static_assert(sizeof(AlgControl) == 32);
 
 // The algorithms only read what a parameter points to, but for the answers to queries.
 inline AlgControl control(uint32_t size, uint32_t type, uint32_t cmd, const void *param, uint32_t subCmd = 0) {
-  return {{size, type, cmd, const_cast<void *>(param)}, subCmd};
+  return {{size, type, cmd, 0, const_cast<void *>(param)}, subCmd, 0};
 }
 
 // A command in the record that does not tell its size.

@@ -120,7 +120,7 @@ int ZQYRA_OPU_UpdateAlgorithm_SetFaoaParam(Obj &obj, const zqyra_kmt_alg_param_t
   } else {
     takeRegions(settings, *static_cast<const zqyra_kmt_region_filter_t *>(entry.param));
   }
-  FaoaControl payload{1026, &settings, 3};
+  FaoaControl payload{1026, 0, &settings, 3};
   request.add(OPU_ALGID_FAOA, &payload);
   const int status = request.send();
   if (status != 0) OPU_WARN("config_channel failed status=%d", status);

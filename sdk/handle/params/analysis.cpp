@@ -191,7 +191,7 @@ int ZQYRA_OPU_UpdateAlgorithm_RebuildMotionDetectionBackground(Obj &obj, zqyra_k
   if (!mask.isOn(OPU_ALGID_FAOA) && !mask.isOn(OPU_ALGID_MOTION_DETECTION)) return 0;
   CameraRequest request(obj, set.camera_id, YRA_HERE);
   if (!request) return kNoChannel;
-  FaoaControl toFaoa{0, nullptr, 1};
+  FaoaControl toFaoa{0, 0, nullptr, 1};
   AlgControl toMotion{};
   if (mask.isOn(OPU_ALGID_FAOA)) request.add(OPU_ALGID_FAOA, &toFaoa);
   if (mask.isOn(OPU_ALGID_MOTION_DETECTION)) request.add(OPU_ALGID_MOTION_DETECTION, &toMotion);

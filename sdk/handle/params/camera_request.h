@@ -60,6 +60,7 @@ struct SubRecord : Fields {
 // What the area-occupancy algorithm takes in place of an AlgControl.
 struct FaoaControl {
   uint32_t cmd;
+  uint32_t reserved;
   const void *param;
   uint64_t kind;
 };

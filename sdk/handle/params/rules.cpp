@@ -91,7 +91,7 @@ int ZQYRA_OPU_UpdateRules(Obj &obj, uint32_t camera, Rules &collected) {
   } faoaList{faoa.size(), faoa.begin()};
   const zqyra_opu_frame_rule_cfg_s detectorList{sizeof detectorList, 0, collected.begin(), collected.size(), {}};
   AlgControl toTba = command(kSetRules, &tbaList, 7);
-  FaoaControl toFaoa{kSetRules, &faoaList, 0};
+  FaoaControl toFaoa{kSetRules, 0, &faoaList, 0};
   AlgControl toDetector = detectorCommand(ZQYRA_SDK_OD_CMD_UPDATE_RULE, &detectorList);
   const bool detectorTakesRules = obj.isVideo() && obj.cfg.od_yra_cnn.is_update_rule == 1;
   const std::pair<AlgId, void *> targets[] = {

@@ -101,7 +101,8 @@ Result *attachResult(OdInstance &instance, const Work &work) {
 }
 
 void ZQYRA_SDK_ALG_OD_YRA_CNN_UpdateRule(OdInstance &instance, zqyra_opu_frame_rule_cfg_s *rules) {
-  zqyra_sdk_alg_od_control_s control{sizeof control, ZQYRA_SDK_OD_CONTROL_COMMAND, ZQYRA_SDK_OD_CMD_UPDATE_RULE, rules};
+  zqyra_sdk_alg_od_control_s control{sizeof control, ZQYRA_SDK_OD_CONTROL_COMMAND, ZQYRA_SDK_OD_CMD_UPDATE_RULE, 0,
+                                     rules};
   if (const int status = ZQYRA_SDK_ALG_OD_YRA_CNN_Control(&instance, &control); status != 0) {
     LOG_ERR("Update rule failed, status:%d\n", status);
   } else {

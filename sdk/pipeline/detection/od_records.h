@@ -75,6 +75,7 @@ struct zqyra_sdk_alg_od_control_s {
   uint32_t size;  // 24
   uint32_t type;  // zqyra_sdk_od_control_type_e
   uint32_t cmd;   // zqyra_sdk_od_cmd_e
+  uint32_t reserved;
   void *param;
 };
 static_assert(sizeof(zqyra_sdk_alg_od_control_s) == 24);

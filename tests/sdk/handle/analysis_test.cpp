@@ -82,6 +82,78 @@ TEST_F(Analysis, SetsReachTheSceneAnalysisInTheirOwnForm) {
   EXPECT_EQ(send(mode), -1);
 }
 
+TEST_F(Analysis, SetsReachTheOtherAlgorithmsInTheirOwnForm) {
+  // The bytes of each one's payload, in words.
+  const std::map<uint32_t, uint32_t> sizes = {{OPU_ALGID_FAOA, 6},       {OPU_ALGID_OT_YRA_CNN, 8},
+                                              {OPU_ALGID_OD_CNN_MOV, 8}, {OPU_ALGID_MOTION_DETECTION, 8},
+                                              {OPU_ALGID_RVFUSION, 8},   {OPU_ALGID_OBJECT_MEASURE, 4}};
+  pipeline = shared("MOTION_DETECTION");
+  for (const char *const name : {"FAOA", "OT_YRA_CNN", "OD_CNN_MOV", "RVFUSION", "OBJECT_MEASURE"})
+    pipeline += "," + perCamera(name);
+  start();
+  process(picture(0, 0));
+
+  Words settings;  // what the payload points to
+  algorithms.onControl = [&](uint32_t id, const AlgControl &control) {
+    commands.push_back({id});
+    for (uint32_t i = 0; i < sizes.at(id); ++i) commands.back().push_back(wordOf(&control, i));
+    const uint32_t at = sizes.at(id) == 8 ? 5 : 3;
+    const uint32_t *block;
+    memcpy(&block, &commands.back()[at], sizeof block);
+    if (id == OPU_ALGID_FAOA && commands.back()[1] != 0) settings.assign(block, block + 588);
+    if (id == OPU_ALGID_OT_YRA_CNN || id == OPU_ALGID_OD_CNN_MOV) settings.insert(settings.end(), block, block + 5);
+    if (!settings.empty()) commands.back()[at] = commands.back()[at + 1] = 0;
+  };
+  const auto sent = [&](auto &set) {
+    commands.clear();
+    settings.clear();
+    EXPECT_EQ(send(set), 0) << std::hex << set.head.AlgType;
+    return commands;
+  };
+  using Payloads = std::vector<Words>;
+
+  auto background = PARAMETER_SET(rebuild_background, REBUILD_BACKGROUND);
+  EXPECT_EQ(sent(background), (Payloads{{7, 0, 0, 0, 0, 0, 0, 0, 0}, {3, 0, 0, 0, 0, 1, 0}}));
+
+  auto fusion = PARAMETER_SET(rv_fusion, RV_FUSION);
+  fusion.value = reinterpret_cast<void *>(0x700000009);
+  for (const auto &[command, becomes] : {std::pair{1, 2u}, {3, 1}, {4, 3}}) {
+    fusion.command = command;
+    EXPECT_EQ(sent(fusion), (Payloads{{12, 32, 0, becomes, 0, 9, 7, 0, 0}}));
+  }
+  fusion.command = 2;
+  EXPECT_EQ(send(fusion), -2);
+
+  for (const uint32_t code : {0x3006, 0x3007}) {
+    auto block = parameterSet<zqyra_kmt_camera_block_t>(code);
+    block.block = reinterpret_cast<void *>(0x700000009);
+    EXPECT_EQ(sent(block), (Payloads{{15, code, 0, 9, 7}}));
+  }
+
+  auto sensitivity = PARAMETER_SET(sensitivity, ALG_SENSITIVITY);
+  sensitivity.value = 70;
+  EXPECT_EQ(sent(sensitivity), (Payloads{{5, 0, 0, 1028, 0, 0, 0, 0, 0}, {6, 0, 0, 4, 0, 0, 0, 0, 0}}));
+  EXPECT_EQ(settings, (Words{128, 1028, 70, 0, 0, 128, 0, 70, 0, 0}));
+
+  auto list = PARAMETER_SET(multi_params, MULTIPLE_ALG_PARAMS);
+  int32_t value = 79;
+  zqyra_kmt_region_list_t detect = rectangle(1, 2, 3, 4), mask = rectangle(5, 6, 7, 8);
+  zqyra_kmt_region_filter_t region{};
+  region.region_detect = &detect;
+  region.region_mask = &mask;
+  zqyra_kmt_alg_param_t entry{{}, "ZQYRA_KMT_ALGID_FAOA", &value, ZQYRA_KMT_PARAM_SENSITIVITY, {}};
+  list.params = &entry;
+  list.param_num = 1;
+  const Payloads toFaoa{{3, 1026, 0, 0, 0, 3, 0}};
+  EXPECT_EQ(sent(list), toFaoa);
+  EXPECT_EQ((Words{settings[0], settings[2], settings[516], settings[517]}), (Words{2352, 0, 1, 7}));
+  entry.param = &region;
+  entry.param_type = ZQYRA_KMT_PARAM_DETECT_REGION;
+  EXPECT_EQ(sent(list), toFaoa);
+  EXPECT_EQ((Words{settings[2], settings[4], settings[5], settings[35], settings[36], settings[37], settings[516]}),
+            (Words{6, 4, 0x20001, 1, 4, 0x60005, 0}));
+}
+
 TEST_F(Analysis, EachAlgorithmIsMadeForItsChannelOrItsCameraAndGoesWithIt) {
   pipeline = shared("MOTION_DETECTION");
   for (const char *const name : {"OD", "VPD", "VPR", "TR_KMT", "COMMON_VOTE", "CBIR_P"}) pipeline += "," + shared(name);

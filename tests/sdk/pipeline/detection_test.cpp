@@ -100,7 +100,7 @@ class Detection : public testing::Test {
     list.numBufs = 0;
   }
   int control(uint32_t cmd, void *param) {
-    zqyra_sdk_alg_od_control_s record{sizeof record, ZQYRA_SDK_OD_CONTROL_COMMAND, cmd, param};
+    zqyra_sdk_alg_od_control_s record{sizeof record, ZQYRA_SDK_OD_CONTROL_COMMAND, cmd, 0, param};
     return alg.Control(handle, &record);
   }
 
