@@ -22,8 +22,9 @@ constexpr uint32_t kUnsizedTypes[] = {6, 13};
 // A frame that the instance will process, with what it brings.
 struct Work {
   Frame *frame;
-  uint32_t entry;  // where its result goes
-  const zqvis_pic_v2_tag *picture;
+  uint32_t entry;                   // where its result goes
+  const zqvis_pic_v2_tag *own;      // the frame's, in whose pixels regions and results are
+  const zqvis_pic_v2_tag *picture;  // the detector's
   const zqyra_sdk_region_table_s *regions;
   zqyra_opu_alg_comm_s common;  // zeros when it has none
 };
@@ -38,8 +39,7 @@ uint32_t imageTypeOf(const zqvis_pic_v2_tag &picture) {
 }
 
 // The frame's picture or its alternate, whichever is of a type that the instance serves; null when neither is.
-const zqvis_pic_v2_tag *pictureOf(const OdInstance &instance, const CreateInfo &info, const Frame &frame) {
-  const auto *const picture = static_cast<const zqvis_pic_v2_tag *>(findData(frame, ZQYRA_SDK_DATA_FRAME_V2));
+const zqvis_pic_v2_tag *pictureOf(const OdInstance &instance, const CreateInfo &info, const zqvis_pic_v2_tag *picture) {
   if (!picture) {
     LOG_WARN("pic was not found\n");
     return nullptr;
@@ -54,10 +54,12 @@ const zqvis_pic_v2_tag *pictureOf(const OdInstance &instance, const CreateInfo &
 }
 
 // Of several entries of one type the last holds. Those from the result's own on are left to algorithms that run beside.
-Work workOf(Frame &frame, uint32_t entry, const zqvis_pic_v2_tag *picture) {
-  Work work{&frame, entry, picture, nullptr, {}};
+Work workOf(Frame &frame, uint32_t entry, const zqvis_pic_v2_tag *own, const zqvis_pic_v2_tag *picture) {
+  Work work{&frame, entry, own, picture, nullptr, {}};
   for (uint32_t i = 0; i < std::min(entry, frame.numData); ++i) {
     const zqyra_sdk_metabuf_data_s &data = frame.data[i];
+    if (data.type == ZQYRA_SDK_DATA_FRAME_V2 && data.pData && picture == own)
+      work.picture = static_cast<zqvis_pic_v2_tag *>(data.pData);
     if (data.type == ZQYRA_SDK_DATA_REGION_FILTER) work.regions = static_cast<zqyra_sdk_region_table_s *>(data.pData);
     if (data.type == ZQYRA_SDK_DATA_ALG_COMMON && data.pData)
       work.common = *static_cast<zqyra_opu_alg_comm_s *>(data.pData);
@@ -107,6 +109,29 @@ void ZQYRA_SDK_ALG_OD_YRA_CNN_UpdateRule(OdInstance &instance, zqyra_opu_frame_r
     LOG_ERR("Update rule failed, status:%d\n", status);
   } else {
     LOG_INFO("Update rule success\n");
+  }
+}
+
+int16_t scale(int16_t value, uint32_t from, uint32_t to) {
+  const int64_t scaled = (int64_t{value} * to + from / 2) / from;
+  return static_cast<int16_t>(std::clamp<int64_t>(scaled, 0, std::min<int64_t>(to - 1, INT16_MAX)));
+}
+
+// From the pixels of the picture that the detector had to those of the frame's own.
+void moveToFrame(Result &result, const zqyra_image_info_tag &from, const zqyra_image_info_tag &to) {
+  if (from.width == to.width && from.height == to.height) return;
+  if (from.width == 0 || from.height == 0 || to.width == 0 || to.height == 0) return;
+  const auto move = [&](zqyra_point_tag &point) {
+    point = {scale(point.x, from.width, to.width), scale(point.y, from.height, to.height)};
+  };
+  const auto moveBox = [&](zqyra_rect_tag &rect) { move(rect.ul), move(rect.lr); };
+  for (Object *object = result.objects; object < result.objects + result.count; ++object) {
+    moveBox(object->rect);
+    for (uint32_t i = 0; object->attrs && i < object->attrs->count; ++i) {
+      auto &outline = *static_cast<zqyra_alg_polygon_attr_t *>(object->attrs->attrs[i]);
+      moveBox(outline.rect);
+      std::for_each_n(outline.polygon->points, outline.polygon->point_num, move);
+    }
   }
 }
 
@@ -165,7 +190,10 @@ int processBatch(OdInstance &instance, const CreateInfo &info, const Work *batch
   const int status = detectorOps.GetMetadata(detector, &input, results, &time);
   guard.unlock();
   if (time.valid) ZQYRA_SDK_Utils_MetaBufAddAlgTime(batch->frame, batch->entry, &time);
-  for (uint32_t i = 0; i < count; ++i) filterObjects(*results[i], batch[i], info);
+  for (uint32_t i = 0; i < count; ++i) {
+    moveToFrame(*results[i], batch[i].picture->image_info, batch[i].own->image_info);
+    filterObjects(*results[i], batch[i], info);
+  }
   return status;
 }
 
@@ -173,7 +201,7 @@ int processBatch(OdInstance &instance, const CreateInfo &info, const Work *batch
 int ZQYRA_SDK_ALG_OD_YRA_CNN_Process_Ext(OdInstance &instance, const CreateInfo &info, const WorkList &list) {
   LOG_INFO("========= %s In\n", __func__);
   if (info.multiImageType != 0) {
-    if (const int status = chooseDetector(instance, list.items[0].picture); status < 0) return status;
+    if (const int status = chooseDetector(instance, list.items[0].own); status < 0) return status;
   }
   const uint32_t batchSize = std::clamp<uint32_t>(info.platformConfig.batch_size, 1, ZQYRA_SDK_METABUF_MAX_BUFS);
   int failure = 0;
@@ -201,10 +229,11 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_Process(void *handle, uint32_t dataStart, FrameList
   for (Frame *frame : *list) {
     const uint32_t entry = services ? frame->numData : dataStart;  // A diff-inout link counts the entry afterwards.
     if (entry >= ZQYRA_SDK_METABUF_MAX_DATA) return REFUSE("parameter error! startIdx(%u) is out of range\n", entry);
-    const zqvis_pic_v2_tag *const picture = pictureOf(instance, info, *frame);
+    const auto *const own = static_cast<const zqvis_pic_v2_tag *>(findData(*frame, ZQYRA_SDK_DATA_FRAME_V2));
+    const zqvis_pic_v2_tag *const picture = pictureOf(instance, info, own);
     if (!picture) continue;
     WorkList &same = byType[imageTypeOf(*picture)];
-    same.items[same.count++] = workOf(*frame, entry, picture);
+    same.items[same.count++] = workOf(*frame, entry, own, picture);
   }
   int status = 0;
   for (uint32_t type = 0; type < ZQYRA_SDK_ALG_IMAGE_TYPES; ++type) {

@@ -210,6 +210,39 @@ TEST_F(Detection, AFrameOfAnotherImageTypeIsServedByItsAlternateOrNotAtAll) {
   EXPECT_TRUE(!result(1) && result(2) && !result(3));
 }
 
+// Whether the detector has a picture that an earlier algorithm added, or the frame's alternate.
+TEST_F(Detection, ObjectsAreInTheFramesCoordinatesWhateverPictureTheyWereFoundIn) {
+  info.usePicExt = info.outputInstanceSeg = 1;
+  ASSERT_EQ(create(), 0);
+  detector.find = [](const zqvis_pic_v2_tag &picture, FakeDetector::Objects &out) {
+    out.add({{100, 90}, {300, 239}}, picture.index, 1);
+    return out.add(around(20, 20), picture.index, 1), 0;
+  };
+  zqyra_kmt_region_list_t area{1, {{4, {{380, 220}, {420, 220}, {420, 270}, {380, 270}}}}};
+  zqyra_sdk_region_table_s table{0, 1, {}};
+  table.entries[0].region_detect = &area;
+  zqvis_pic_v2_tag smaller{};
+  smaller.index = 7;
+  smaller.image_info.width = 320;
+  smaller.image_info.height = 240;
+  for (const uint32_t type : {0, 1}) {
+    addFrame(type).data[2] = {ZQYRA_SDK_DATA_REGION_FILTER, 0, &table, nullptr, nullptr};
+    pictures[type].image_info.width = 640;
+    pictures[type].image_info.height = 360;
+  }
+  frames[0].data[1] = {ZQYRA_SDK_DATA_FRAME_V2, 0, &smaller, nullptr, nullptr};
+  pictures[1].pic_ext = &smaller;
+  ASSERT_EQ(process(), 0);
+  for (const uint32_t i : {0, 1}) {
+    ASSERT_EQ(types(i), Ids{7});
+    const auto &object = result(i)->objects[0];
+    const auto &outline = *static_cast<zqyra_alg_polygon_attr_t *>(object.attrs->attrs[0]);
+    for (const zqyra_rect_tag &rect :
+         {object.rect, outline.rect, {outline.polygon->points[0], outline.polygon->points[2]}})
+      EXPECT_EQ((std::array<int, 4>{rect.ul.x, rect.ul.y, rect.lr.x, rect.lr.y}), (std::array{200, 135, 600, 359}));
+  }
+}
+
 TEST_F(Detection, SeveralDetectorsAreMadeAllOrNone) {
   info.multiImageType = 0b0101, info.outputInstanceSeg = 1;
   for (uint32_t failing : {0, 2}) {
