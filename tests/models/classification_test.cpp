@@ -76,6 +76,12 @@ TEST_F(Classification, OcFeatureHandsEachPictureItsOwnValues) {
   zqyra_feature_version_array_t versions{0, &version, 0, {}};
   ASSERT_EQ(drov_ox_model_control(&model_, KEPO_CMD_GET_FEATURE_VERSION, &versions), 0);
   EXPECT_STREQ(version.name, "1.9.0.0000001");
+
+  zqyra_drov_oc_output_vx_mem_t memory{{}, 0, 1, {9}};
+  ASSERT_EQ(drov_ox_model_control(&model_, KEPO_CMD_GET_OC_MEM_INFO, &memory), 0);
+  EXPECT_EQ(Ints(&memory.feature_num, &memory.feature_num + 5), (Ints{3, 9, 16, 40, 0}));
+  memory.feature_num = DROV_OC_MAX_FEATURES - 1;
+  EXPECT_EQ(drov_ox_model_control(&model_, KEPO_CMD_GET_OC_MEM_INFO, &memory), DROV_REFUSED);
 }
 
 TEST_F(Classification, OcFeaClsClassifiesEachVectorOfABatch) {

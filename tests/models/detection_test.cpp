@@ -208,6 +208,31 @@ TEST_F(Detection, ALayersFeatureComesWithItsDescription) {
   EXPECT_EQ(cornersOf(meta.roi_rect), (Ints{256, 0, 768, 512}));
 }
 
+TEST_F(Detection, AModelWithoutLayersGivesAnEmptyFeature) {
+  ASSERT_EQ(
+      load({preproc(32, 32, 1), network("net", {kPicture, given("head", 6, 4, 4)}), yolo()}, "YoloCommon", kClasses),
+      0);
+  Numbers values(100, 1), more(100, 1);
+  zqyra_od_anchors_data_t meta;
+  memset(&meta, 0xFF, sizeof meta);
+  zqyra_od_feature_t feature{};
+  feature.feat_data = values.data();
+  feature.aux_data = more.data();
+  feature.anchors_data = &meta;
+  for (const auto &[room, moreRoom] : {std::pair{15, 100}, {100, 15}}) {
+    feature.feat_data_len = room;
+    feature.aux_data_len = moreRoom;
+    EXPECT_EQ(drov_ox_model_get_od_feat(&model_, 0, &feature, 1), -1);
+  }
+  EXPECT_EQ(values[0] + more[0], 2);
+  feature.feat_data_len = feature.aux_data_len = 100;
+  ASSERT_EQ(drov_ox_model_get_od_feat(&model_, 0, &feature, 1), 0);
+  EXPECT_EQ((Ints{int(feature.h), int(feature.w), int(feature.c), feature.feat_data_len, feature.net_width,
+                  feature.marker, feature.thresh, meta.version, meta.class_num}),
+            (Ints{1, 1, 16, 16, 32, 128, 35, 110, 0}));
+  for (const Numbers &buffer : {values, more}) EXPECT_EQ(std::count(buffer.begin(), buffer.end(), 0), 16);
+}
+
 TEST_F(Detection, YoloChangeFeedsTheBackgroundToTheSecondInput) {
   Node second = preproc(32, 32, 0);
   second.json = replaced(replaced(replaced(second.json, "prepare", "prepare2"), "\"picture\"", "\"reference\""),

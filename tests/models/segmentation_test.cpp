@@ -166,6 +166,11 @@ TEST_F(Segmentation, ACreateThatFailsGivesEverythingBackAndCanBeRepeated) {
     EXPECT_EQ(create(), DROV_REFUSED);
     EXPECT_TRUE(logged("/param/" + key + " failed")) << key;
   }
+  for (const char *bottom : {R"("top": [])", R"("bottom": ["absent"])", R"("bottom": ["seen", "seen"])"}) {
+    write({preproc(32, 32, 0), network("net", {kPicture})}, "OsSem", bottom);
+    EXPECT_EQ(create(), DROV_REFUSED);
+    EXPECT_TRUE(logged("/param/bottom failed")) << bottom;
+  }
   write(instanceNodes(0, 15), "YoloSeg", kInstances);
   EXPECT_EQ(create(), DROV_REFUSED);
   write(instanceNodes(0), "YoloCommon", kInstances);
@@ -202,6 +207,7 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {lastLine(misnamed, kInstances), "has no output \"output0\""},
       {lastLine(instanceNodes(0), replaced(kInstances, "5,", "201,")), "/param/max_od_num: it must be at most 200"},
       {lastLine(instanceNodes(0), replaced(kInstances, "boxes", "seen")), "/param/bottom: "},
+      {lastLine(instanceNodes(0), R"("business_logic": 1, )" + kInstances), "/param/classes/obj_type: "},
   };
   for (const auto &[line, reason] : cases) EXPECT_NE(line.find(reason), line.npos) << line;
 }

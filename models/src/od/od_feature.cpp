@@ -125,7 +125,7 @@ int od_feat_default_copy(const drov_ox_model_t &model, zqyra_od_feature_t &featu
   std::fill_n(feature.feat_data, kDefaultLength, 0.0f);
   std::fill_n(feature.aux_data, kDefaultLength, 0.0f);
   feature.h = feature.w = 1;
-  feature.c = kDefaultLength;
+  feature.c = feature.feat_data_len = kDefaultLength;
   feature.net_width = model.width;
   feature.net_height = model.height;
   feature.anchor_num = feature.layer_num = feature.class_num = feature.coords = 0;

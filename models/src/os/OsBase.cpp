@@ -55,6 +55,7 @@ int OsSem::parse_alg_param() {
 
 int OsSem::setUp() {
   ALG_CHECK_STATUS(needPictureInput());
+  DROV_NEED(bottom_names_.size() == 1 && FloatBlob().read(engine(), bottom_names_[0]) == 0, "/param/bottom");
   Block block;
   block.leastSize = 1 << 20;
   return takeBlock(block);

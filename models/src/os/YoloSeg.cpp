@@ -44,6 +44,8 @@ int YoloSeg::parse_alg_param() {
 int YoloSeg::setUp() {
   ALG_CHECK_STATUS(needPictureInput());
   ALG_CHECK_STATUS(needTypes());
+  DROV_NEED_TEXT(!(business_logic_ & 1) || std::count(obj_type_.begin(), obj_type_.end(), 0) > 0,
+                 "/param/classes/obj_type", "\"business_logic\" 1 drops all objects without one of type 0");
   ALG_CHECK_STATUS(layers_.check(log_tag_, bottom_names_.size()));
   DROV_NEED(max_od_num_ >= 1, "/param/max_od_num");
   if (max_od_num_ > kMaxInstances) {
