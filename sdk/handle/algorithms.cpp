@@ -57,6 +57,16 @@ int ZQYRA_OPU_GetAlgDesc(uint32_t algId, zqyra_sdk_alg_desc_s *desc) {
   return status;
 }
 
+bool hasModule(uint32_t algId) {
+  zqyra_sdk_alg_desc_s desc{};
+  ZQYRA_OPU_GetAlgDesc(algId, &desc);
+  return desc.Create && desc.Delete && desc.Process;
+}
+
+const char *publicNameOf(uint32_t algId) {
+  return kAlgorithms[algId].publicName;
+}
+
 int ZQYRA_OPU_GetAlgIdByName(const char *name, uint32_t *algId) {
   if (!name || !algId)
     return OPU_FAIL(kBadParam, "parameter pAlgName(%p) or pAlgID(%p) is null", ptr(name), ptr(algId));

@@ -52,6 +52,9 @@ AlgMask ZQYRA_OPU_SetFuncMsk(const AlgMask &attached, uint64_t funcMask);
 
 // For the reader of the pipeline file.
 int ZQYRA_OPU_GetAlgDesc(uint32_t algId, zqyra_sdk_alg_desc_s *desc);
+// Whether a module brings the algorithm, so that instances can be made.
+bool hasModule(uint32_t algId);
+const char *publicNameOf(uint32_t algId);
 // Knows "ZQYRA_KMT_ALGID_..." and "OPU_ALGID_...".
 int ZQYRA_OPU_GetAlgIdByName(const char *name, uint32_t *algId);
 

@@ -16,6 +16,10 @@ namespace {
 
 using CreateInfo = zqyra_sdk_pipeline_create_info_s;
 
+// A frame has at least its picture in two forms. Results that do not fit beside them would keep an algorithm from ever
+// running.
+constexpr uint32_t kMostResults = ZQYRA_SDK_METABUF_MAX_DATA - 2;
+
 enum : int32_t { kWholeInstance = 0, kPartialInstance = 1, kOtherWholeInstance = 2 };
 
 // An element of "alg".
@@ -124,9 +128,7 @@ class PipelineReader {
       const uint32_t algId = algorithmOf(object);
       if (algId == 0) continue;
       Entry entry;
-      if (const char *const key = readEntry(object, entry)) {
-        return REFUSE("pipeline[%d] algArray[%d] has an invalid \"%s\"!\n", position_, index_, key);
-      }
+      if (const char *const key = readEntry(object, entry)) return refuseKey(key, YRA_HERE);
       if (attach(algId, object["algName"].text(), entry) != 0) return -1;
       ++attached;
     }
@@ -134,6 +136,11 @@ class PipelineReader {
   }
 
  private:
+  int refuseKey(const char *key, yra::Where where) const {
+    LOG_ERR_AT(where, "pipeline[%d] algArray[%d] has an invalid \"%s\"!\n", position_, index_, key);
+    return -1;
+  }
+
   // 0 for an entry that is passed over.
   uint32_t algorithmOf(const Json &object) const {
     const char *const name = object["algName"].text();
@@ -163,6 +170,8 @@ class PipelineReader {
     desc.resCount = entry.resCount;
     yra::copyName(desc.name, name);
     info_.InitAlgFunc(algId, &desc);
+    const bool countsFirst = !(how.runmode & (ZQYRA_SDK_RUNMODE_DIFF_INOUT | ZQYRA_SDK_RUNMODE_UNIFIED_POST));
+    if (desc.Process && countsFirst && desc.resCount > kMostResults) return refuseKey("resCount", YRA_HERE);
     REQUIRE(info_.Container->Alg_Attach(info_.Container, &desc, &how) == 0);
 
     (algId < 64 ? *info_.AlgMsk : info_.AlgMskExt[algId / 64 - 1]) &= ~(uint64_t{1} << algId % 64);

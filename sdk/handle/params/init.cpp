@@ -68,12 +68,35 @@ void takeLimits(Obj &obj, const zqyra_kmt_init_t &set, Where where) {
     cfg.od_cnn_mov.is_output_with_ot = 1;
 }
 
+// Without their modules, the algorithms that have an instance for each camera would have every frame refused, and a
+// pipeline of nothing else would find no objects.
+int checkModules(const Obj &obj, Where where) {
+  const PipelineTables &pipeline = obj.pipeline;
+  const auto perCamera = [](const zqyra_sdk_alg_attach_s &how) { return how.runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM; };
+  const bool knowsCameras = std::any_of(std::begin(pipeline.settings), std::end(pipeline.settings), perCamera);
+  bool findsObjects = obj.cfg.perframe_result_alg_mask != 0;
+  for (uint32_t id = OPU_ALGID_OD; id < OPU_ALGID_COUNT; ++id) {
+    if (!pipeline.attached.isOn(id)) continue;
+    const bool there = hasModule(id);
+    findsObjects |= there;
+    // Text detection never gets such an instance.
+    const bool needed =
+        id == OPU_ALGID_MOTION_DETECTION ? knowsCameras : perCamera(pipeline.settings[id]) && id != OPU_ALGID_OD_TEXT;
+    if (needed && !there && obj.algorithms().isOn(id))
+      return OPU_FAIL_AT(where, kFailed, "the pipeline's %s has no module", publicNameOf(id));
+  }
+  if (findsObjects) return 0;
+  return OPU_FAIL_AT(where, kFailed, "no algorithm of the pipeline %s has a module",
+                     ZQYRA_OPU_GetContainerName(obj.caps.pipeline_type));
+}
+
 int buildPipeline(Obj &obj, Where where) {
   const zqyra_kmt_caps_t &caps = obj.caps;
   if (const int status = ZQYRA_OPU_CreateContainer(obj))
     return OPU_FAIL_AT(where, status,
                        "create container failed, sence: 0x%x, source mode: 0x%x; current hanle info: func_mask: 0x%llx",
                        caps.pipeline_type, caps.source_mode, bits(caps.func_mask));
+  if (const int status = checkModules(obj, where)) return status;
   if (const int status = ZQYRA_OPU_CreateResultQues(obj))
     return OPU_FAIL_AT(where, status, "create OPU result quene memory failed");
   for (uint32_t i = 0; i < obj.channelCount; ++i) {

@@ -10,6 +10,7 @@ uint32_t idOf(void *handle) {
 
 template <uint32_t kId>
 int describe(zqyra_sdk_alg_desc_s *desc) {
+  if (algorithms->absent == kId) return 0;
   desc->resCount = 1;
   desc->Create = [](void **out, void *info) {
     if (algorithms->refuseCreations > 0) return --algorithms->refuseCreations, -1;

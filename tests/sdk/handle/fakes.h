@@ -62,6 +62,7 @@ class FakeAlgorithms {
 
   std::map<uint32_t, Output> outputs;  // by algorithm: the entry that it appends to every frame
   std::map<uint32_t, int> alive;
+  uint32_t absent = 0;  // has no module
   int refuseCreations = 0;
   std::function<void(uint32_t id, const yra::opu::CreateInfo &info)> onCreate;
   std::function<void(uint32_t id, const yra::opu::AlgControl &control)> onControl;

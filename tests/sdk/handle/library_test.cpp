@@ -273,6 +273,58 @@ TEST_F(Library, PipelinesAndSizesThatCannotBeBuiltFailTheInitialisation) {
   EXPECT_TRUE(log.has("ZQYRA_SDK_Init_OD_TEXT_Desc is unimplemented, this is its weak symbol!"));
 }
 
+// Else every frame would come back empty or be refused.
+TEST_F(Library, PipelinesThatCouldNeverFindAnObjectFailTheInitialisation) {
+  const std::string usual = common, perFrame = R"(, "perframe_result_alg_mask": 48)", detectorAlone = pipeline,
+                    second = detectorAlone + "," + perCamera("TBA"),
+                    motion = perCamera("OD_YRA_CNN") + "," + shared("MOTION_DETECTION");
+  const auto detectorWith = [](const std::string &members) {
+    return R"({"algName": "ZQYRA_KMT_ALGID_OD_YRA_CNN", )" + members + "}";
+  };
+  const struct {
+    std::string common, pipeline;
+    uint32_t absent;
+    const char *named;  // null: it works
+    uint64_t functions = 0;
+  } cases[] = {
+      {"", detectorWith(R"("resCount": 31)"), 0, "\"resCount\""},
+      {"", detectorWith(R"("resCount": 31, "runmode": 1)"), 0, "\"resCount\""},
+      {"", detectorWith(R"("resCount": 31, "runmode": 2)"), 0, nullptr},
+      {"", detectorWith(R"("resCount": 30)"), 0, nullptr},
+      {R"(, "multi_image_type": 16)", detectorAlone, 0, "multi_image_type"},
+      {R"(, "multi_image_type": 17)", detectorAlone, 0, nullptr},
+      {"", second, OPU_ALGID_TBA, "ZQYRA_KMT_ALGID_TBA has no module"},
+      {"", second, 0, nullptr},
+      {"", second, OPU_ALGID_TBA, nullptr, ZQYRA_KMT_FUNC_DETECTION},
+      {"", detectorAlone + "," + shared("TBA"), OPU_ALGID_TBA, nullptr},
+      {"", detectorAlone + "," + perCamera("OD_TEXT"), 0, nullptr},
+      {"", motion, OPU_ALGID_MOTION_DETECTION, "ZQYRA_KMT_ALGID_MOTION_DETECTION has no module"},
+      {"", detectorAlone + "," + shared("MOTION_DETECTION"), OPU_ALGID_MOTION_DETECTION, nullptr},
+      {"", shared("OT"), OPU_ALGID_OT, "no algorithm of the pipeline KMT_Alert has a module"},
+  };
+  for (const auto &row : cases) {
+    common = usual + row.common;
+    pipeline = row.pipeline;
+    algorithms.absent = row.absent;
+    caps.func_mask = row.functions;
+    create();
+    log.clear();
+    EXPECT_EQ(initialise(), row.named ? -1 : 0) << common << pipeline;
+    if (row.named) {
+      EXPECT_TRUE(log.has(row.named)) << common << pipeline;
+    } else {
+      EXPECT_EQ(process(picture(0, 0)).obj_num, 1u) << common << pipeline;
+    }
+    destroy();
+  }
+
+  // Here the application finds them.
+  common = usual + perFrame;
+  pipeline = shared("OT");
+  algorithms.absent = OPU_ALGID_OT;
+  start();
+}
+
 TEST_F(Library, TheLogWriterGetsTheLinesUntilTheLastStop) {
   create();
   static std::atomic<int> lines;
