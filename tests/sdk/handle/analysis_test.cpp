@@ -181,6 +181,22 @@ TEST_F(Analysis, EachAlgorithmIsMadeForItsChannelOrItsCameraAndGoesWithIt) {
   EXPECT_STREQ(version.feature_version->entries[1].name, "third");
 }
 
+TEST_F(Analysis, AFlushReachesTheInstancesOfItsCameraAlone) {
+  pipeline = R"({"algName": "ZQYRA_KMT_ALGID_OD_YRA_CNN", "instMode": 1},)" + shared("MOTION_DETECTION") + "," +
+             perCamera("OT_YRA_CNN");
+  start();
+  ASSERT_EQ(feed({picture(5, 0), picture(6, 0)}), 0);
+  algorithms.onControl = [&](uint32_t id, const AlgControl &control) {
+    commands.push_back({id, control.size, control.type, control.cmd});
+  };
+  detector.commands.clear();
+  auto set = PARAMETER_SET(flush_cache, FLUSH_ALG_CACHE);
+  set.camera_id = 6;
+  EXPECT_EQ(send(set), 0);
+  EXPECT_EQ(commands, (std::vector<Words>{{OPU_ALGID_MOTION_DETECTION, 12, 1, 6}, {OPU_ALGID_OT_YRA_CNN, 12, 1, 6}}));
+  EXPECT_EQ(detector.commands, Words{ZQYRA_ALG_CMD_FLUSH});
+}
+
 TEST_F(Analysis, SetsForACameraWithoutInstancesWaitForItsFirstFrame) {
   pipeline = perCamera("OT_YRA_CNN") + "," + perCamera("TBA");
   algs = R"({"alg_name": "tba", "use_heatmap": 1})";
@@ -527,6 +543,41 @@ TEST_F(Outputs, WithPolicy1AlertsShareTheirObjectsAndEachGoesBackOnce) {
   }
   heatMap.width = heatMap.height = 65536;
   EXPECT_EQ(process(picture(0, 600)).scene_info_ptr->entry_num, 0u);
+}
+
+TEST_F(Outputs, AlertsOfBothAlgorithmsCarryFiltersAndTheSceneAnalysissTrajectories) {
+  zqyra_point_tag points[] = {{512, 256}, {1024, 1024}};
+  zqyra_kmt_wide_point_t sizes[] = {{512, 256}, {1024, 1024}};
+  zqyra_kmt_attr_trajectory_t way{{128, 137}, points, sizes, 2, {}};
+  tbaTracks[0].attr_num = 1;
+  tbaTracks[0].attr_data[0] = &way.head;
+  zqyra_kmt_attr_alarm_filter_t filter{{128, 171}, 1, 0.5f, 2, 3, 4, 5, {}};
+  Object found{216, OPU_ALGID_TBA, {{0, 0}, {512, 512}}, 8, 0, 90, 0, {}, 1, {&filter.head}};
+  zqyra_kmt_alert_info_t ofTba[] = {alertOf({&found})}, ofFaoa[] = {alertOf({&stranger}), alertOf({&found})};
+  tba.alerts = listOf(ofTba);
+  SceneAnalysisOutput faoa{listOf(ofFaoa), nullptr, {}, nullptr, nullptr, nullptr};
+  algorithms.outputs[OPU_ALGID_FAOA] = {kDataFaoa, &faoa};
+  pipeline = perCamera("OT_YRA_CNN") + "," + perCamera("TBA") + "," + perCamera("FAOA");
+  algs = R"({"alg_name": "tba", "alert_obj_policy": 1, "output_obj_from_tba": 1, "output_attr_type": [137, 171]})";
+  start();
+
+  for (uint32_t i = 0; i < 20; ++i) {
+    const zqyra_kmt_result_t &result = process(picture(0, i));
+    ASSERT_EQ((Words{result.alert_num, result.ext_obj_num}), (Words{3, 2}));
+    const zqyra_kmt_alert_info_t *const out = result.alert_info_ptr;
+    const Object &object = *out[0].obj_info_ext[0];
+    EXPECT_EQ(out[2].obj_info_ext[0], &object);
+    EXPECT_EQ(out[1].obj_info_ext[0]->obj_id, 99u);
+    // Behind the attribute that it shares with the result's object.
+    ASSERT_EQ(object.attr_num, 3u);
+    const auto &copy = attrOf<zqyra_kmt_attr_alarm_filter_t>(object, 1);
+    EXPECT_EQ(memcmp(&copy, &filter, sizeof filter), 0);
+    const auto &trajectory = attrOf<zqyra_kmt_attr_trajectory_t>(object, 2);
+    ASSERT_EQ(trajectory.point_num, 2u);
+    EXPECT_EQ(
+        (Box{trajectory.center_point[0].x, trajectory.center_point[0].y, trajectory.size[1].x, trajectory.size[1].y}),
+        (Box{960, 270, 1920, 1080}));
+  }
 }
 
 }  // namespace
