@@ -51,7 +51,8 @@ int updateLinkInstances(Obj &obj, Channel &channel, const ImageInfo &camera, con
     const bool isDetector = id == OPU_ALGID_OD || id == OPU_ALGID_OD_YRA_CNN;
     if (!mask.isOn(id) || (isDetector && !obj.pipeline.isPerCamera(id))) continue;
     if (update == Update::kDelete) {
-      request.add(id, ZQYRA_SDK_NO_CAMERA, &(infos[i] = {}), cameraId);
+      const bool hasOwn = obj.pipeline.settings[id].runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM;
+      if (hasOwn) request.add(id, ZQYRA_SDK_NO_CAMERA, &(infos[i] = {}), cameraId);
     } else if (id == OPU_ALGID_OD_YRA_CNN || (id == OPU_ALGID_TBA && update == Update::kCreateAnew) ||
                ZQYRA_OPU_CheckAlgStatusByChannel(obj, channel, camera, id) != 0) {
       setCreateInfo(obj, id, optionsFor(obj, id, camera), infos[i]);
@@ -94,7 +95,7 @@ bool isBound(const zqyra_sdk_part_alg_s &part, uint32_t camera) {
 }
 
 int ZQYRA_OPU_BindAlgHandleToCamera(const Obj &obj, Channel &channel, zqyra_sdk_part_alg_s &part, uint32_t camera) {
-  if (part.cameraNum == std::size(part.cameras)) return 0;
+  if (part.cameraNum == std::size(part.cameras)) return kFailed;
   if (const int status = bindInstance(obj, channel, part.algId, part.handle, camera))
     return OPU_FAIL(status, "Bind alg handle %p to camrea id %d failed, status:%d", part.handle, camera, status);
   part.cameras[part.cameraNum++] = camera;
@@ -230,6 +231,15 @@ int ZQYRA_OPU_Process_CheckAndBindPartAlg(Obj &obj, Channel &channel, uint32_t c
     if (part.algId != OPU_ALGID_OD_YRA_CNN || !part.handle || isBound(part, camera)) continue;
     if (const int status = ZQYRA_OPU_BindAlgHandleToCamera(obj, channel, part, camera))
       return OPU_FAIL(status, "Bind od cnn handle(%p) to camera %d failed, status:%d", part.handle, camera, status);
+  }
+  return 0;
+}
+
+int unbindCamera(Obj &obj, Channel &channel, uint32_t camera) {
+  for (zqyra_sdk_part_alg_s &part : obj.pipeline.parts()) {
+    if (!isBound(part, camera)) continue;
+    if (const int status = unbindInstance(obj, channel, part.algId, part.handle, camera)) return status;
+    part.cameraNum = std::remove(part.cameras, part.cameras + part.cameraNum, camera) - part.cameras;
   }
   return 0;
 }

@@ -45,6 +45,8 @@ int ZQYRA_OPU_Channel_UpdateVideoInfo(const Obj &obj, const AlgMask &mask, const
 
 // Binds the camera to every detector that serves only the cameras bound to it.
 int ZQYRA_OPU_Process_CheckAndBindPartAlg(Obj &obj, Channel &channel, uint32_t camera);
+// Frees its place with them, once its frames have come out.
+int unbindCamera(Obj &obj, Channel &channel, uint32_t camera);
 // Hands a payload to the camera's instances that are addressed by their handle.
 int ZQYRA_OPU_UpdateBindPartAlgPrm(Obj &obj, AlgId id, uint32_t camera, AlgControl &payload);
 

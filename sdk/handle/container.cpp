@@ -97,6 +97,12 @@ zqyra_sdk_container_cfg_s configRequest(uint32_t cfgCmd) {
   return request;
 }
 
+int setBinding(const Obj &obj, const zqyra_sdk_cfg_bind_camera_s &binding) {
+  zqyra_sdk_container_cfg_s request = configRequest(ZQYRA_SDK_CONTAINER_CMD_BIND_CAMERA);
+  request.bindCamera = binding;
+  return obj.container->Config(obj.container, &request);
+}
+
 }  // namespace
 
 ChannelRequest::ChannelRequest(const Obj &obj, Channel &channel) : container_(obj.container) {
@@ -194,9 +200,11 @@ int deleteInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handl
 }
 
 int bindInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, uint32_t camera) {
-  zqyra_sdk_container_cfg_s request = configRequest(ZQYRA_SDK_CONTAINER_CMD_BIND_CAMERA);
-  request.bindCamera = {&channel, handle, &camera, 1, algId, 1};
-  return obj.container->Config(obj.container, &request);
+  return setBinding(obj, {&channel, handle, &camera, 1, algId, 1});
+}
+
+int unbindInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, uint32_t camera) {
+  return setBinding(obj, {&channel, handle, &camera, 1, algId, 0});
 }
 
 int controlInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, AlgControl &payload) {

@@ -69,6 +69,7 @@ int flushContainerChannel(const Obj &obj, Channel &channel);
 int createInstance(const Obj &obj, Channel &channel, uint32_t algId, void *createInfo, void **handle);
 int deleteInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle);
 int bindInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, uint32_t camera);
+int unbindInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, uint32_t camera);
 int controlInstance(const Obj &obj, Channel &channel, uint32_t algId, void *handle, AlgControl &payload);
 
 }  // namespace yra::opu

@@ -73,9 +73,8 @@ class Callback {
 
 // The synchronous mode's state.
 struct SyncResults {
-  Mutex lock;                                         // held over a whole call; guards the two lists
+  Mutex lock;                                         // held over a whole call; guards the list
   zqyra_kmt_result_t *results[kMaxCameras + 1] = {};  // of the last call, and a null pointer
-  CameraList ended;                                   // cameras whose last frame is among them
   std::atomic<int32_t> unpacked{0};
   Owned<zqyra_osa_sem_obj_s *, ZQYRA_SDK_Osa_SemDelete> packed;  // "OPU_sem"
 };

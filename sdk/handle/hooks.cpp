@@ -9,7 +9,6 @@
 #include "sdk/core/utils/utils_thrpool.h"
 #include "sdk/handle/container.h"
 #include "sdk/handle/library.h"
-#include "sdk/handle/params/params.h"
 #include "sdk/handle/results/results.h"
 #include "sdk/handle/slots.h"
 
@@ -73,11 +72,7 @@ int drain(Obj &obj, Where where) {
     if (const int status = flushContainerChannel(obj, obj.channels[i]); status < 0)
       return OPU_FAIL_AT(where, status, "Flush channel failed, status:%d", status);
   }
-  if (obj.isSync()) {
-    const std::unique_lock<Mutex> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj);
-    const OsaLock guard(obj.lock);
-    disableEndedCameras(obj);
-  }
+  if (obj.isSync()) ZQYRA_OPU_Process_ReleaseSyncResults(obj);
   // Frames that come after another thread has enabled the handle again are none of this call's business.
   while (!obj.pools->inFlight.empty() && obj.enabled == 0) ZQYRA_SDK_Osa_Msleep(100);
   OPU_INFO_AT(where, "Flush data end!");

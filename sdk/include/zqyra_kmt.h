@@ -920,7 +920,7 @@ typedef struct zqyra_kmt_per_frame_cfg_t {
   const zqyra_kmt_radar_info_t *radar_info;
   const void *ot_result; /* 8 bytes, then ot_num zqyra_kmt_tracked_obj_t */
   int32_t ot_num;
-  uint32_t last_frame; /* 1, in synchronous mode: the camera's place is freed when this frame's result is released */
+  uint32_t last_frame; /* 1, in synchronous mode: the camera ends with this call; its results stay until the next */
   const zqyra_kmt_region_filter_t *region_filter; /* in place of the camera's filters */
   uint8_t reserved1[8];
   const zqyra_kmt_ext_info_t *ext_info;

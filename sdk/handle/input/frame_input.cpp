@@ -236,7 +236,6 @@ int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch,
   const OsaLock guard(obj.lock);
   // SetEnable may have come between the first checks and the lock.
   if (const int status = ZQYRA_OPU_Process_GetAndCheckOPUObj(&obj, num)) return status;
-  if (obj.isSync()) disableEndedCameras(obj);
   for (uint32_t i = 0; i < num; ++i) {
     ZQYRA_OPU_CheckCameraIdDuplicates(obj, batch, i, pictures[i]);
     if (batch.records[i] && accept(obj, *pictures[i], *batch.records[i], batch, where)) {
@@ -258,13 +257,16 @@ int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where w
   return status;
 }
 
-// Waits for the frames that were put, and keeps their results until the next call.
+// Waits for the frames that were put, and keeps their results until the next call. Cameras that have ended are gone by
+// then, so that later sets and frames find them new.
 void ZQYRA_OPU_Process_PostProcess(Obj &obj, const Batch &batch) {
   SyncResults &sync = obj.sync;
   while (sync.unpacked > 0) ZQYRA_SDK_Osa_SemPend(sync.packed, kForever);
   sync.results[takeResults(obj, sync.results, kMaxCameras)] = nullptr;
+  CameraList ended;
   for (const Accepted &entry : batch.accepted)
-    if (entry.isLast && !sync.ended.contains(entry.camera)) sync.ended.add(entry.camera);
+    if (entry.isLast && !ended.contains(entry.camera)) ended.add(entry.camera);
+  if (!ended.empty()) disableEndedCameras(obj, ended);
 }
 
 }  // namespace

@@ -55,21 +55,23 @@ bool awaitRelease(Obj &obj, uint32_t camera, Where where) {
   return true;
 }
 
-int disable(Obj &obj, uint32_t camera, Where where) {
+// The end of a camera: its instances, its bindings, its sets and its place go, or it stays as it is. Results hold
+// nothing of these, so they may still be out.
+int disable(Obj &obj, uint32_t camera, bool afterRelease, Where where) {
   if (!obj.pipelineCreated) return OPU_INIT_FIRST(kFailed);
   Channel *const channel = ZQYRA_OPU_GetChannel(obj, camera);
   if (!channel) return forgetRegions(obj, camera), 0;
   ZQYRA_OPU_FlushAlgCacheByAlgID(obj, *channel, camera, OPU_ALGID_OD_YRA_CNN);
   OPU_WARN_AT(where, "delete channel , camera id %d", camera);
-  if (obj.isVideo()) {
-    if (!awaitRelease(obj, camera, where))
-      return OPU_FAIL_AT(where, kFailed, "camera id %d has results that are not released, it stays", camera);
-    ZQYRA_OPU_UpdateChannel(obj, *channel, ZQYRA_OPU_GetImageInfo(obj, camera), obj.algorithms(), Update::kDelete);
-  }
+  if (afterRelease && !awaitRelease(obj, camera, where))
+    return OPU_FAIL_AT(where, kFailed, "camera id %d has results that are not released, it stays", camera);
+  if (const int status = ZQYRA_OPU_UpdateChannel(obj, *channel, ZQYRA_OPU_GetImageInfo(obj, camera), obj.algorithms(),
+                                                 Update::kDelete))
+    return status;
+  if (const int status = unbindCamera(obj, *channel, camera)) return status;
   forgetRegions(obj, camera);
   obj.pools->keptSets.erase(camera);
   obj.debug.cameras.erase(camera);
-  obj.sync.ended.removeIf([=](uint32_t ended) { return ended == camera; });
   return ZQYRA_OPU_DelChannel(obj, camera);
 }
 
@@ -134,13 +136,14 @@ int ZQYRA_OPU_UpdateAlgorithm_DisableChannel(Obj &obj, zqyra_kmt_enable_channel_
   if (set.disable != 1) return 0;
   const std::unique_lock<Mutex> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj, set.camera_id);
   const OsaLock guard(obj.lock);
-  return disable(obj, set.camera_id, YRA_HERE);
+  return disable(obj, set.camera_id, obj.isVideo(), YRA_HERE);
 }
 
-void disableEndedCameras(Obj &obj) {
-  for (const uint32_t camera : std::exchange(obj.sync.ended, {})) {
+void disableEndedCameras(Obj &obj, const CameraList &cameras) {
+  const OsaLock guard(obj.lock);
+  for (const uint32_t camera : cameras) {
     OPU_WARN("camera id %d is last frame, flushing...", camera);
-    disable(obj, camera, YRA_HERE);
+    disable(obj, camera, false, YRA_HERE);
     OPU_WARN("camera id %d is last frame, flush end", camera);
   }
 }

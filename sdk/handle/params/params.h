@@ -15,8 +15,8 @@ int ZQYRA_OPU_UpdateAlgorithm_FlushAlgCache(Obj &obj, zqyra_kmt_flush_cache_t &s
 int ZQYRA_OPU_Process_FlushAlgCache(Obj &obj, uint32_t camera);
 // This one takes the locks itself, since it first gives pictures back to the application.
 int ZQYRA_OPU_UpdateAlgorithm_DisableChannel(Obj &obj, zqyra_kmt_enable_channel_t &set);
-// Frees the places of the cameras whose last frame has been released. The caller holds `sync.lock` too.
-void disableEndedCameras(Obj &obj);
+// Does the same for cameras whose last frame has come out, while its result stays. It takes the handle lock itself.
+void disableEndedCameras(Obj &obj, const CameraList &cameras);
 
 // ---- detector.cpp: what reaches the detector
 int ZQYRA_OPU_UpdateAlgorithm_SetSizeFilter(Obj &obj, zqyra_kmt_size_filter_t &set);

@@ -18,6 +18,7 @@ constexpr uint32_t kPollMs = 10;
 constexpr uint32_t kRoundsPerReport = 100;
 constexpr uint32_t kDefaultInfoSize = 512;
 constexpr uint32_t kDeleteInstance = 1;
+constexpr uint32_t kBindCamera = 1;
 
 template <class Payload>
 int send(const LinkNode &node, uint32_t cmd, Payload &payload) {
@@ -224,13 +225,18 @@ uint32_t ZQYRA_Container_ConfigGetAlgId(const zqyra_sdk_container_cfg_s &cfg) {
   }
 }
 
-// Frames of any of the channel's cameras may carry results of an instance that is about to be deleted.
-void ZQYRA_Container_WaitDataRelease(Container &container, const zqyra_sdk_cfg_add_algchl_s &cfg) {
-  if (cfg.op != kDeleteInstance && !cfg.handle) return;
-  ChannelNode *const channel = findChannel(container, cfg.chnHandle, YRA_HERE);
+// Frames of any of the channel's cameras may carry results of an instance that is about to be deleted, and those of a
+// camera that is about to be unbound are still to meet theirs.
+void ZQYRA_Container_WaitDataRelease(Container &container, const zqyra_sdk_container_cfg_s &cfg) {
+  const bool deletes =
+      cfg.cfgCmd == ZQYRA_SDK_CONTAINER_CMD_ADD_ALGCHL && (cfg.addAlgChl.op == kDeleteInstance || cfg.addAlgChl.handle);
+  const bool unbinds = cfg.cfgCmd == ZQYRA_SDK_CONTAINER_CMD_BIND_CAMERA && cfg.bindCamera.op != kBindCamera;
+  if (!deletes && !unbinds) return;
+  void *const chnHandle = deletes ? cfg.addAlgChl.chnHandle : cfg.bindCamera.chnHandle;
+  ChannelNode *const channel = findChannel(container, chnHandle, YRA_HERE);
   if (!channel) return;
   waitForFrames(container, *channel, channel->frames, [&](const LinkNode &node) {
-    if (node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) flushChannel(node, cfg.chnHandle, ZQYRA_SDK_FLUSH_DATA);
+    if (node.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) flushChannel(node, chnHandle, ZQYRA_SDK_FLUSH_DATA);
   });
 }
 
@@ -238,7 +244,7 @@ int ZQYRA_Container_ConfigAlgHdl(Container &container, zqyra_sdk_container_cfg_s
   const uint32_t algId = ZQYRA_Container_ConfigGetAlgId(cfg);
   const LinkNode *const node = ZQYRA_Container_FindLink(container, algId);
   REQUIRE(node);
-  if (cfg.cfgCmd == ZQYRA_SDK_CONTAINER_CMD_ADD_ALGCHL) ZQYRA_Container_WaitDataRelease(container, cfg.addAlgChl);
+  ZQYRA_Container_WaitDataRelease(container, cfg);
   const int status = send(*node, ZQYRA_SDK_LINK_CMD_CONFIG, cfg);
   if (status != 0) LOG_ERR("Config alg %u cmd:%d  Failed.\n", algId, cfg.cfgCmd);
   return status;

@@ -11,6 +11,18 @@ namespace {
 
 using Frames = Application;
 
+Picture lastPicture(uint32_t camera, uint32_t index) {
+  static const zqyra_kmt_per_frame_cfg_t kLast = [] {
+    zqyra_kmt_per_frame_cfg_t cfg{};
+    cfg.type = ZQYRA_KMT_PER_FRAME_CFG_TYPE;
+    cfg.last_frame = 1;
+    return cfg;
+  }();
+  Picture frame = picture(camera, index);
+  frame.per_frame_cfg = &kLast;
+  return frame;
+}
+
 class AsyncFrames : public Application {
  protected:
   void SetUp() override {
@@ -122,14 +134,9 @@ TEST_F(Frames, ACallThatIsRefusedAsAWholeTakesNothing) {
 TEST_F(Frames, ACameraGivesUpItsPlaceWithItsLastFrameOrWhenDisabled) {
   caps.max_channel_nr = 2;
   start();
-  zqyra_kmt_per_frame_cfg_t last{};
-  last.type = ZQYRA_KMT_PER_FRAME_CFG_TYPE;
-  last.last_frame = 1;
-  Picture ending = picture(11, 1);
-  ending.per_frame_cfg = &last;
   Results results;
   ASSERT_EQ(feed({picture(10, 0), picture(11, 0)}), 0);
-  ASSERT_EQ(feed({picture(12, 0), ending}, &results), 0);
+  ASSERT_EQ(feed({picture(12, 0), lastPicture(11, 1)}, &results), 0);
   EXPECT_TRUE(log.has("channel is full(2), add CID(12) failed!"));
   ASSERT_EQ(results.size(), 1u);
   EXPECT_EQ(results[0]->obj_num, 1u);
@@ -140,6 +147,48 @@ TEST_F(Frames, ACameraGivesUpItsPlaceWithItsLastFrameOrWhenDisabled) {
   EXPECT_EQ(disableCamera(10), 0);
   EXPECT_EQ(releasedCount(), 5u);
   EXPECT_EQ(process(picture(13, 0)).camera_id, 13u);
+}
+
+TEST_F(Frames, ACameraEndsWithItsLastFrameWhileItsResultStays) {
+  caps.max_channel_nr = 1;
+  start();
+  const zqyra_kmt_result_t &result = process(lastPicture(0, 0));
+  zqyra_kmt_region_list_t all = rectangle(0, 0, 1920, 1080);
+  auto region = PARAMETER_SET(region_filter, REGION_FILTER);
+  region.region_mask = &all;
+  EXPECT_EQ(send(region), 0);
+  const zqyra_kmt_size_range_t range{128, 0, 9999, 0, 9999, 0, {}};
+  auto sizes = PARAMETER_SET(size_filter, SIZE_FILTER);
+  sizes.bbox_filter = &range;
+  sizes.num = 1;
+  sizes.camera_id = 1;
+  EXPECT_EQ(send(sizes), 0);
+  EXPECT_EQ(releasedCount(), 0u);
+  EXPECT_EQ(result.obj_num, 1u);
+  EXPECT_EQ(disableCamera(1), 0);
+  EXPECT_EQ(process(picture(0, 1)).obj_num, 0u);
+}
+
+TEST_F(Frames, AnEndedCameraFreesItsBindingAndItsDetector) {
+  detector.maxAlive = 1;
+  for (const uint32_t source : {ZQYRA_KMT_SOURCE_VIDEO, ZQYRA_KMT_SOURCE_PICTURE}) {
+    for (const char *const how : {R"("instMode": 1)", R"("runmode": 1)"}) {
+      caps.source_mode = source;
+      pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", )" + std::string(how) + "}";
+      start();
+      for (uint32_t camera = 0; camera < 258; ++camera) {
+        const bool disable = camera % 2;
+        Results results;
+        ASSERT_EQ(feed({disable ? picture(camera, 0) : lastPicture(camera, 0)}, &results), 0);
+        ASSERT_EQ(results.size(), 1u) << how << camera;
+        ASSERT_EQ(results[0]->obj_num, 1u) << how << camera;
+        if (disable) {
+          ASSERT_EQ(disableCamera(camera), 0);
+        }
+      }
+      destroy();
+    }
+  }
 }
 
 TEST_F(Frames, DisablingReleasesTheLastResultsAndRefusesFrames) {
@@ -193,7 +242,9 @@ TEST_F(Frames, AFrameWhosePictureEntryIsLostStillComesBack) {
 }
 
 TEST_F(Frames, EveryWayOfAttachingTheDetectorFindsTheObjects) {
-  for (const char *const how : {R"("instMode": 1)", R"("runmode": 1)", R"("runmode": 4)", R"("batchSize": 4)"}) {
+  const char *const besideAnother = R"("batchSize": 1}, {"algName": "OPU_ALGID_OT")";
+  for (const char *const how :
+       {R"("instMode": 1)", R"("runmode": 1)", R"("runmode": 4)", R"("batchSize": 4)", besideAnother}) {
     pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", )" + std::string(how) + "}";
     start();
     for (uint32_t i = 0; i < 3; ++i) {
@@ -375,6 +426,22 @@ TEST_F(AsyncFrames, DisablingACameraWaitsForItsResults) {
   EXPECT_TRUE(eventually([&] { return log.has("delete channel , camera id 0"); }));
   release({results[results[0]->camera_id]});
   disabler.join();
+}
+
+TEST_F(AsyncFrames, StillsOnTheirWayKeepTheDetectorOfACameraThatEnds) {
+  caps.source_mode = ZQYRA_KMT_SOURCE_PICTURE;
+  detector.find = [find = detector.find](const Picture &frame, FakeDetector::Objects &out) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return find(frame, out);
+  };
+  for (const char *const how : {R"("instMode": 1)", R"("runmode": 1)"}) {
+    pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", "batchSize": 1, )" + std::string(how) + "}";
+    start();
+    for (uint32_t i = 0; i < 4; ++i) ASSERT_EQ(feed({picture(0, i)}), 0);
+    EXPECT_EQ(disableCamera(0), 0);
+    for (const zqyra_kmt_result_t *const result : take(4)) EXPECT_EQ(result->obj_num, 1u) << how;
+    destroy();
+  }
 }
 
 TEST_F(AsyncFrames, DisablingHurriesFramesThroughAndWaitsForTheirRelease) {
