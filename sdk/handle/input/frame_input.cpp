@@ -23,6 +23,7 @@ struct Accepted {
   uint32_t batchId;
   uint32_t camera;
   bool isLast;  // of its camera
+  bool isPut;   // and may be gone by now
 };
 
 // The pictures of one call.
@@ -31,6 +32,7 @@ struct Batch {
   CameraList cameras;                // of the pictures since the last repeated camera
   ShortList<Accepted, kMaxCameras> accepted;
   ShortList<Picture *, kMaxCameras> refused;  // the application gets them back when no lock is held any more
+  int putStatus = 0;                          // the first failure of the container
 };
 
 int ZQYRA_OPU_Process_GetAndCheckOPUObj(const Obj *obj, uint32_t num) {
@@ -102,7 +104,9 @@ int rebuildInstances(Obj &obj, Channel &channel, const zqyra_kmt_image_info_t &c
   return 0;
 }
 
-int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, const Picture &picture, Accepted &entry) {
+void ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch);
+
+int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, Batch &batch, const Picture &picture, Accepted &entry) {
   const uint32_t cameraId = picture.image_info.camera_id;
   entry.skip = ZQYRA_OPU_Process_SetAlgMaskAccordingToFrameCfg(obj, picture);
   entry.channel = attachCamera(obj, cameraId);
@@ -110,9 +114,10 @@ int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, const Picture &picture, Ac
   Channel &channel = *entry.channel;
 
   const zqyra_kmt_image_info_t camera = imageInfoOf(picture);
+  // The light comes first: a check that finds a change has the container keep the whole record.
+  const bool newLight = obj.cfg.image_type_update_channel == 1 && ZQYRA_OPU_CheckImageLight(obj, channel, camera) != 0;
   const int change = ZQYRA_OPU_CheckCamera(obj, channel, camera);
   if (change < 0) return change;
-  const bool newLight = obj.cfg.image_type_update_channel == 1 && ZQYRA_OPU_CheckImageLight(obj, channel, camera) != 0;
   if (change != 0 || newLight)
     OPU_WARN(
         "opuHandl:%p, new channel or resolution changed,fps:%d,CID:%d,FID:%d,current width:%d,height:%d,light:%d,"
@@ -121,6 +126,9 @@ int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, const Picture &picture, Ac
         picture.light, change, newLight);
   const bool isNew = change == ZQYRA_SDK_CAMERA_NEW, flush = newLight || change == ZQYRA_SDK_CAMERA_CHANGED;
   if (isNew || flush) {
+    // The camera's earlier frames of this call still meet its instances as they are.
+    const auto isWaiting = [=](const Accepted &earlier) { return earlier.camera == cameraId && !earlier.isPut; };
+    if (std::any_of(batch.accepted.begin(), batch.accepted.end(), isWaiting)) ZQYRA_OPU_Process_PutData(obj, batch);
     const Update update = newLight ? Update::kCreateAnew : Update::kCreate;
     if (const int status = rebuildInstances(obj, channel, camera, isNew, flush, update)) return status;
   }
@@ -169,8 +177,8 @@ int ZQYRA_OPU_Process_PreprocessInputImage(Obj &obj, const Picture &picture, Acc
 bool accept(Obj &obj, Picture &picture, Frame &frame, Batch &batch, Where where) {
   const uint32_t camera = picture.image_info.camera_id;
   const bool isLast = picture.per_frame_cfg && picture.per_frame_cfg->last_frame == 1;
-  Accepted entry{&picture, &frame, nullptr, {}, {}, obj.batchId, camera, isLast};
-  if (const int status = guarded([&] { return ZQYRA_OPU_Process_CheckAndUpdateChannel(obj, picture, entry); }))
+  Accepted entry{&picture, &frame, nullptr, {}, {}, obj.batchId, camera, isLast, false};
+  if (const int status = guarded([&] { return ZQYRA_OPU_Process_CheckAndUpdateChannel(obj, batch, picture, entry); }))
     return OPU_FAIL_AT(where, false, "CID:%d FID:%d CheckAndUpdateChannel failed, ret:%d", camera, picture.index,
                        status);
   if (const int status = guarded([&] { return ZQYRA_OPU_Process_PreprocessInputImage(obj, picture, entry); }))
@@ -199,37 +207,37 @@ void ZQYRA_OPU_Process_PrepareFrameData(const Accepted &entry, zqyra_sdk_frame_d
     if (record) desc.data[desc.numData++] = {type, 0, record};
 }
 
-int putChannel(Obj &obj, const Batch &batch, Channel &channel) {
+int putChannel(Obj &obj, Batch &batch, Channel &channel) {
+  const auto isDue = [&](const Accepted &entry) { return entry.channel == &channel && !entry.isPut; };
   zqyra_sdk_frame_desc_s descs[kMaxCameras];
   uint32_t count = 0;
   for (const Accepted &entry : batch.accepted)
-    if (entry.channel == &channel) ZQYRA_OPU_Process_PrepareFrameData(entry, descs[count++]);
+    if (isDue(entry)) ZQYRA_OPU_Process_PrepareFrameData(entry, descs[count++]);
   if (count == 0) return 0;
   for (uint32_t i = 0; i < count; ++i) descs[i].validImgNum = count;
   const int32_t awaited = obj.isSync() ? count : 0;
   obj.sync.unpacked += awaited;
   const int status = obj.container->Putdata(obj.container, &channel, count, descs);
-  if (status != 0) obj.sync.unpacked -= awaited;
-  return status;
+  if (status != 0) return obj.sync.unpacked -= awaited, status;
+  for (Accepted &entry : batch.accepted) entry.isPut |= isDue(entry);
+  return 0;
 }
 
-// When a channel fails, its pictures and those of the later channels are refused after all.
-int ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch) {
-  if (batch.accepted.empty()) return OPU_WARN("PutData error,validImgNum(%d)", 0), 0;
+// When a channel fails, all pictures that are not in the container by then are refused after all.
+void ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch) {
+  if (batch.accepted.empty()) return void(OPU_WARN("PutData error,validImgNum(%d)", 0));
   for (uint32_t i = 0; i < obj.channelCount; ++i) {
     Channel &channel = obj.channels[i];
-    const int status = putChannel(obj, batch, channel);
-    if (status == 0) continue;
+    if (batch.putStatus == 0) batch.putStatus = putChannel(obj, batch, channel);
+    if (batch.putStatus == 0) continue;
     OPU_ERR("put data into container %p channel %p Failed!", ptr(obj.container), ptr(&channel));
-    batch.accepted.removeIf([&](const Accepted &entry) {
-      if (entry.channel < &channel) return false;
+    return batch.accepted.removeIf([&](const Accepted &entry) {
+      if (entry.isPut) return false;
       recycleFrame(obj, *entry.frame);
       batch.refused.add(entry.given);
       return true;
     });
-    return status;
   }
-  return 0;
 }
 
 int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
@@ -244,9 +252,9 @@ int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch,
       batch.refused.add(pictures[i]);
     }
   }
-  const int status = ZQYRA_OPU_Process_PutData(obj, batch);
-  if (status != 0) OPU_ERR_AT(where, "PutData failed, ret=%d", status);
-  return status;
+  ZQYRA_OPU_Process_PutData(obj, batch);
+  if (batch.putStatus != 0) OPU_ERR_AT(where, "PutData failed, ret=%d", batch.putStatus);
+  return batch.putStatus;
 }
 
 int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {

@@ -273,9 +273,19 @@ TEST_F(Frames, ADetectorOfEachCameraIsMadeAnewWhenItsPictureChanges) {
   EXPECT_EQ(madeAfter(), 3u);
   EXPECT_EQ(detector.made.back().imageType, 3u);
   EXPECT_EQ(madeAfter(), 3u);
+  frame.light = frame.image_type = 0;
+  frame.fps = 25;
+  EXPECT_EQ(madeAfter(), 4u);
+
+  // Each frame of a call meets a detector of its own type.
+  Picture infrared = frame;
+  infrared.light = infrared.image_type = infrared.index = 1;
+  Results results;
+  ASSERT_EQ(feed({frame, infrared}, &results), 0);
+  ASSERT_EQ(results.size(), 2u);
+  EXPECT_EQ(results[0]->obj_num + results[1]->obj_num, 2u);
 
   detector.refuseCreations = 1;
-  Results results;
   ASSERT_EQ(feed({picture(1, 0), picture(1, 1)}, &results), 0);
   ASSERT_EQ(results.size(), 1u);
   EXPECT_EQ(results[0]->obj_num, 1u);
