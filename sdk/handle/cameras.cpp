@@ -181,6 +181,14 @@ int ZQYRA_OPU_CheckAlgStatusByChannel(const Obj &obj, Channel &channel, const Im
   return ask<ZQYRA_OPU_CmpCameraId>(obj, channel, camera, id);
 }
 
+bool isYetToBeMade(Obj &obj, AlgId id) {
+  if (!obj.pipeline.isPerCamera(id)) return false;
+  for (Channel &channel : obj.channels)
+    for (const uint32_t camera : channel.cameras)
+      if (ZQYRA_OPU_CheckAlgStatusByChannel(obj, channel, ZQYRA_OPU_GetImageInfo(obj, camera), id) == 0) return false;
+  return true;
+}
+
 int ZQYRA_OPU_UpdateChannel(Obj &obj, Channel &channel, const ImageInfo &camera, const AlgMask &mask, Update update) {
   if (!obj.container) return OPU_INIT_FIRST(kBadParam);
   OPU_INFO("KMT_UpdataChannel ObjMsk:0x%llx, AlgMsk:0x%llx", bits(obj.caps.func_mask), bits(mask.words[0]));

@@ -28,6 +28,9 @@ int ZQYRA_OPU_CheckCamera(const Obj &obj, Channel &channel, const zqyra_kmt_imag
 int ZQYRA_OPU_CheckImageLight(const Obj &obj, Channel &channel, const zqyra_kmt_image_info_t &camera);
 // 0 when the algorithm has an instance for the camera.
 int ZQYRA_OPU_CheckAlgStatusByChannel(const Obj &obj, Channel &channel, const zqyra_kmt_image_info_t &camera, AlgId id);
+// Whether a camera's first frame is yet to make the first instance of an algorithm that has one for each camera. It
+// will be made from the handle's settings of then.
+bool isYetToBeMade(Obj &obj, AlgId id);
 
 enum class Update {
   kCreate,      // the instances that are missing, and the detector's anew

@@ -45,6 +45,12 @@ int CameraRequest::createAlone(AlgId id) const {
   return status;
 }
 
+int CameraRequest::sendAlone(AlgId id, void *payload) const {
+  ChannelRequest alone(obj_, *channel_);
+  alone.add(id, camera_, payload);
+  return alone.config();
+}
+
 int CameraRequest::expectInstance(AlgId id) const {
   if (instanceStatus(id) == 0) return 0;
   OPU_WARN_AT(where_, "%s may not create yet", nameOf(id));

@@ -29,6 +29,7 @@ class CameraRequest {
   void add(AlgId id, void *payload) { request_->add(id, camera_, payload); }
   bool empty() const { return request_->empty(); }
   int send() { return request_->config(); }
+  int sendAlone(AlgId id, void *payload) const;
 
  private:
   Obj &obj_;

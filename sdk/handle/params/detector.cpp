@@ -1,6 +1,7 @@
 // The sets that change how the detector works: size filters, scene, image type and sensitivity.
 #include "sdk/handle/params/camera_request.h"
 #include "sdk/handle/params/params.h"
+#include "sdk/pipeline/detection/image_type.h"
 
 namespace yra::opu {
 
@@ -12,11 +13,15 @@ struct TrackerSettings {
   uint32_t size, cmd, sensitivity, unused, scene;
 };
 
+bool hasToRestart(const CameraRequest &request, Obj &obj, AlgId id) {
+  return request.isOn(id) && !isYetToBeMade(obj, id);
+}
+
 // Makes a detector anew from the handle's present settings.
 class Restart {
  public:
   bool addTo(CameraRequest &request, Obj &obj, AlgId id) {
-    if (!request.isOn(id)) return false;
+    if (!hasToRestart(request, obj, id)) return false;
     setCreateInfo(obj, id, {1, obj.pipeline.isPerCamera(id)}, info_);
     payload_ = detectorCommand(ZQYRA_SDK_OD_CMD_RESTART, &info_);
     request.add(id, &payload_);
@@ -27,6 +32,21 @@ class Restart {
   CreateInfo info_;
   AlgControl payload_;
 };
+
+// What the camera's detector is made from. The pipeline file, the light or an earlier set may have chosen any of it, so
+// a restart keeps all that its own set does not change. Empty when there is nothing to restart.
+using PresentDetector = std::optional<zqyra_sdk_od_yra_cnn_create_s>;
+
+int readDetector(PresentDetector &detector, const CameraRequest &request, Obj &obj) {
+  if (!hasToRestart(request, obj, OPU_ALGID_OD_YRA_CNN)) return 0;
+  AlgControl payload = detectorCommand(ZQYRA_SDK_OD_CMD_GET_INFO, &detector.emplace());
+  return request.sendAlone(OPU_ALGID_OD_YRA_CNN, &payload);
+}
+
+AlgControl restartOf(PresentDetector &detector, const Obj &obj) {
+  detector->sensitivity = obj.sensitivity;
+  return detectorCommand(ZQYRA_SDK_OD_CMD_RESTART, &*detector);
+}
 
 int checkSizeRanges(const zqyra_kmt_size_filter_t &set, Where where) {
   if (set.camera_id < 0 || set.num < 1 || set.num > ZQYRA_KMT_MAX_SIZE_FILTERS || !set.bbox_filter)
@@ -43,9 +63,9 @@ int checkSizeRanges(const zqyra_kmt_size_filter_t &set, Where where) {
   return 0;
 }
 
-int restartForScene(Obj &obj, CameraRequest &request, Where where) {
+int restartForScene(Obj &obj, CameraRequest &request, PresentDetector &detector, Where where) {
   zqyra_opu_cfg_s &cfg = obj.cfg;
-  Restart od, cnn;
+  Restart od;
   if (request.isOn(OPU_ALGID_OD)) cfg.od.alg_type_valid = cfg.od.alg_type = 0;
   const uint32_t trackerScene = od.addTo(request, obj, OPU_ALGID_OD) ? cfg.alg_scene : 0;
   const SubRecord<TrackerSettings> tracker({0, 0, 0, 0, trackerScene});
@@ -54,8 +74,14 @@ int restartForScene(Obj &obj, CameraRequest &request, Where where) {
     OPU_INFO_AT(where, "ot_sence_type has changed by od_sense_type ot_sence_type=%d", trackerScene);
     request.add(OPU_ALGID_OT, &toTracker);
   }
-  if (cnn.addTo(request, obj, OPU_ALGID_OD_YRA_CNN))
+  AlgControl toDetector;
+  if (detector) {
+    detector->sceneType = cfg.alg_scene;
+    detector->subScene = cfg.alg_sub_scene;
+    toDetector = restartOf(detector, obj);
+    request.add(OPU_ALGID_OD_YRA_CNN, &toDetector);
     OPU_INFO_AT(where, "od_cnn_sence_type has changed, od_cnn_sence_type=%d", cfg.alg_scene);
+  }
   if (request.empty()) return 0;
   const int status = request.send();
   obj.restartFailed = status != 0;
@@ -69,9 +95,14 @@ int restartForScene(Obj &obj, CameraRequest &request, Where where) {
   return status;
 }
 
-int restartForImageType(Obj &obj, CameraRequest &request, Where where) {
-  Restart cnn, od;
-  cnn.addTo(request, obj, OPU_ALGID_OD_YRA_CNN);
+int restartForImageType(Obj &obj, CameraRequest &request, PresentDetector &detector, Where where) {
+  Restart od;
+  AlgControl toDetector;
+  if (detector) {
+    detector->imageType = obj.cfg.alg_image_type;
+    toDetector = restartOf(detector, obj);
+    request.add(OPU_ALGID_OD_YRA_CNN, &toDetector);
+  }
   od.addTo(request, obj, OPU_ALGID_OD);
   if (request.empty()) return 0;
   if (const int status = flushContainerChannel(obj, request.channel()))
@@ -107,9 +138,11 @@ int ZQYRA_OPU_UpdateAlgorithm_UpdateAlgSence(Obj &obj, zqyra_kmt_alg_scene_t &se
   if (!obj.container) return OPU_FAIL(kBadParam, "param error!");
   CameraRequest request(obj, set.camera_id, YRA_HERE);
   if (!request) return kNoChannel;
+  PresentDetector detector;
+  if (const int status = readDetector(detector, request, obj)) return status;
   const int32_t scene = std::exchange(obj.cfg.alg_scene, set.scene);
   const int32_t subScene = std::exchange(obj.cfg.alg_sub_scene, set.sub_scene);
-  const int status = restartForScene(obj, request, YRA_HERE);
+  const int status = restartForScene(obj, request, detector, YRA_HERE);
   if (status != 0) obj.cfg.alg_scene = scene, obj.cfg.alg_sub_scene = subScene;
   return status;
 }
@@ -120,15 +153,21 @@ int ZQYRA_OPU_UpdateAlgorithm_UpdateImageType(Obj &obj, zqyra_kmt_image_type_t &
     return OPU_WARN("multi_image_type = %d, updateImageType is not allowed.", types), 0;
   CameraRequest request(obj, set.camera_id, YRA_HERE);
   if (!request) return kNoChannel;
-  const int32_t before = obj.cfg.alg_image_type;
-  OPU_WARN("Change channel %p cameraID:%d image type %d to %d", ptr(&request.channel()), set.camera_id, before,
+  if (request.isOn(OPU_ALGID_OD_YRA_CNN) && static_cast<uint32_t>(set.image_type) >= ZQYRA_SDK_ALG_IMAGE_TYPES)
+    return OPU_FAIL(kFailed, "algImageType(%d) is outof range!", set.image_type);
+  PresentDetector detector;
+  if (const int status = readDetector(detector, request, obj)) return status;
+  const int32_t before = obj.cfg.alg_image_type, served = detector ? detector->imageType : before;
+  OPU_WARN("Change channel %p cameraID:%d image type %d to %d", ptr(&request.channel()), set.camera_id, served,
            set.image_type);
-  if (set.image_type == before && !obj.restartFailed)
-    return OPU_WARN("image type(%d) is same as current using type", before), 0;
   obj.cfg.alg_image_type = set.image_type;
-  const int status = restartForImageType(obj, request, YRA_HERE);
-  if (status != 0) obj.cfg.alg_image_type = before;
-  return status;
+  if (set.image_type == served && !obj.restartFailed) {
+    OPU_WARN("image type(%d) is same as current using type", served);
+  } else if (const int status = restartForImageType(obj, request, detector, YRA_HERE)) {
+    return obj.cfg.alg_image_type = before, status;
+  }
+  obj.cfg.multi_image_type = 0;  // It named one type at most, which later detectors would take in place of this one.
+  return 0;
 }
 
 int ZQYRA_OPU_UpdateAlgorithm_UpdateAlgSensitivity(Obj &obj, zqyra_kmt_sensitivity_t &set) {

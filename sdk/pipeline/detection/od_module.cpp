@@ -56,8 +56,13 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_DeInit() {
 
 // ---- Instances
 
-CreateInfo withValidLimit(CreateInfo info) {
+// The limit becomes valid, and a mask of one image type that type, which is then known before any frame comes.
+CreateInfo normalised(CreateInfo info) {
   if (info.maxDetNum < 1 || info.maxDetNum > ZQYRA_SDK_OD_MAX_OBJECTS) info.maxDetNum = ZQYRA_SDK_OD_MAX_OBJECTS;
+  if (const uint32_t types = info.multiImageType; types != 0 && (types & (types - 1)) == 0) {
+    info.imageType = __builtin_ctz(types);
+    info.multiImageType = 0;
+  }
   return info;
 }
 
@@ -134,7 +139,7 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_Delete(void *handle) {
 
 int restart(OdInstance &instance, const CreateInfo *param) {
   if (!param) return REFUSE_WARN("OD CNN create parameters is NULL\n");
-  CreateInfo info = withValidLimit(*param);
+  CreateInfo info = normalised(*param);
   const bool allTypes = instance.createInfo.funcType == 26 && instance.createInfo.subFuncType == 1;
   if (info.imageType >= ZQYRA_SDK_ALG_IMAGE_TYPES && !(allTypes && info.multiImageType != 0)) {
     return REFUSE("algImageType(%d) is outof range!\n", info.imageType);
@@ -147,8 +152,8 @@ int restart(OdInstance &instance, const CreateInfo *param) {
     deleteDetector(instance, instance.curImgType);
     deleteDetector(instance, info.imageType);
     LOG_WARN("OD_YRA_CNN RESTART curImgType:%d, switch to image type:%d\n", instance.curImgType, info.imageType);
-    instance.curImgType = info.imageType;
     if (detectorOps.Create(&instance.detectors[info.imageType], &info) != 0) return -1;
+    instance.curImgType = info.imageType;
   }
   instance.createInfo = info;
   return 0;
@@ -168,6 +173,13 @@ int rebuild(OdInstance &instance, const Control &control) {
   CreateInfo info = instance.createInfo;
   info.imageType = type;
   return detectorOps.Create(&instance.detectors[type], &info) == 0 ? 0 : -1;
+}
+
+int tellInfo(const OdInstance &instance, CreateInfo *out) {
+  if (!out) return REFUSE_WARN("OD CNN create parameters is NULL\n");
+  *out = instance.createInfo;
+  if (instance.curImgType != ZQYRA_SDK_ALG_IMAGE_TYPE_UNKNOWN) out->imageType = instance.curImgType;
+  return 0;
 }
 
 int flushAll(OdInstance &instance, const Control &control) {
@@ -193,7 +205,7 @@ zqyra_sdk_od_yra_cnn_handle_s::zqyra_sdk_od_yra_cnn_handle_s(const CreateInfo &i
       freeResults(nameOf("Alg_OD_YRA_CNN_Result_%d", serial), resultCount),
       arenaPool(info.outputInstanceSeg ? makeArenaPool() : nullptr),
       lock(nameOf("%s_%d", "Alg_OD_YRA_CNN_Mutex", serial)),
-      createInfo(withValidLimit(info)) {
+      createInfo(normalised(info)) {
   for (uint32_t i = 0; i < resultCount; ++i) freeResults.put(&results[i]);
 }
 
@@ -212,6 +224,9 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_Control(void *handle, void *record) {
   if (control.type == ZQYRA_SDK_OD_CONTROL_COMMAND) control = *static_cast<const Control *>(record);
 
   const std::lock_guard<NamedMutex> guard(instance.lock);
+  if (control.type == ZQYRA_SDK_OD_CONTROL_COMMAND && control.cmd == ZQYRA_SDK_OD_CMD_GET_INFO) {
+    return tellInfo(instance, static_cast<CreateInfo *>(control.param));
+  }
   if (instance.curImgType == ZQYRA_SDK_ALG_IMAGE_TYPE_UNKNOWN) {
     LOG_WARN("curImgType is unknownType(-1), can't restart.\n");
     return 0;
@@ -222,7 +237,7 @@ int ZQYRA_SDK_ALG_OD_YRA_CNN_Control(void *handle, void *record) {
     if (control.cmd == ZQYRA_SDK_OD_CMD_REBUILD) return rebuild(instance, control);
   }
   void *const detector = instance.detectors[instance.curImgType];
-  return detector ? detectorOps.Control(detector, &control) : 0;
+  return detector ? detectorOps.Control(detector, &control) : REFUSE("there is no detector since a failed restart\n");
 }
 
 }  // namespace yra::pipeline

@@ -28,6 +28,7 @@ enum zqyra_sdk_od_cmd_e : uint32_t {
   ZQYRA_SDK_OD_CMD_FEATURE_SIZE = 7,  // zqyra_od_get_feature_size_t
   ZQYRA_SDK_OD_CMD_SIZE_FILTER = 8,   // zqyra_alg_bbox_filter_t
   ZQYRA_SDK_OD_CMD_UPDATE_RULE = 9,   // zqyra_opu_frame_rule_cfg_s
+  ZQYRA_SDK_OD_CMD_GET_INFO = 256,    // zqyra_sdk_od_yra_cnn_create_s, out: what the detector is made from
 };
 
 extern "C" {

@@ -208,6 +208,89 @@ TEST_F(Params, AnImageTypeHoldsOnlyOnceTheDetectorHasIt) {
   EXPECT_EQ(process(frame).obj_num, 1u);
 }
 
+// Whoever has chosen the detector's image type, a scene keeps it and an image type is compared with it.
+TEST_F(Params, SetsKnowTheImageTypeThatIsServed) {
+  const struct {
+    const char *attach, *key;
+    uint8_t imageType, light;  // of the frames
+    uint32_t served;
+  } cases[] = {
+      {"", R"("alg_image_type": 2)", 2, 0, 2},
+      {"", R"("multi_image_type": 4)", 2, 0, 2},
+      {R"(, "instMode": 1, "imageType": 2, "funcType": 3, "subFuncType": 4)", R"("alg_image_type": 1)", 2, 0, 2},
+      {R"(, "runmode": 1)", R"("alg_image_type": 2)", 2, 0, 2},
+      {R"(, "runmode": 1)", R"("image_type_update_channel": 1)", 1, 1, 3}};
+  detector.maxAlive = 1;
+  for (const auto &row : cases) {
+    SCOPED_TRACE(std::string(row.attach) + row.key);
+    common = R"("use_alg_scene": 1, )" + std::string(row.key);
+    pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN")" + std::string(row.attach) + "}";
+    start();
+    const auto objectsIn = [&](uint32_t index, uint8_t imageType, int8_t light) {
+      Picture frame = picture(0, index);
+      frame.image_type = imageType;
+      frame.light = light;
+      return process(frame).obj_num;
+    };
+    auto scene = PARAMETER_SET(alg_scene, ALG_SCENE);
+    auto type = PARAMETER_SET(image_type, IMAGE_TYPE);
+    for (uint32_t i = 0; i < 2; ++i) {  // the first before there was a frame
+      scene.scene = 26 + i;
+      EXPECT_EQ(send(scene), 0);
+      EXPECT_EQ(objectsIn(i, row.imageType, row.light), 1u);
+      const ScriptedDetector::Made &made = detector.made.back();
+      EXPECT_EQ((Types{made.scene, made.imageType}), (Types{26 + i, row.served}));
+      EXPECT_EQ((Types{made.func, made.subFunc}),
+                *row.attach && strstr(row.attach, "func") ? (Types{3, 4}) : (Types{8, 1}));
+    }
+    const size_t made = detector.made.size();
+    type.image_type = row.served;
+    EXPECT_EQ(send(type), 0);
+    EXPECT_EQ(detector.made.size(), made);
+    type.image_type = 0;
+    EXPECT_EQ(send(type), 0);
+    EXPECT_EQ(detector.made.size(), made + 1);
+    EXPECT_EQ(objectsIn(2, 0, row.light), 1u);
+    destroy();
+  }
+}
+
+TEST_F(Params, ADetectorThatIsYetToBeMadeTakesTheSetsOfBefore) {
+  pipeline = perCamera("OD_YRA_CNN");
+  detector.maxAlive = 1;
+  start();
+  auto scene = PARAMETER_SET(alg_scene, ALG_SCENE);
+  auto type = PARAMETER_SET(image_type, IMAGE_TYPE);
+  scene.scene = 26;
+  type.image_type = 4;
+  EXPECT_EQ(send(type), -1);
+  type.image_type = 2;
+  EXPECT_EQ(send(scene), 0);
+  EXPECT_EQ(send(type), 0);
+  Picture frame = picture(0, 0);
+  frame.image_type = 2;
+  EXPECT_EQ(process(frame).obj_num, 1u);
+  EXPECT_EQ(detector.made.back().scene, 26u);
+  // The other camera has none, and cannot change the first one's.
+  scene.camera_id = type.camera_id = 1;
+  type.image_type = 0;
+  EXPECT_EQ(send(scene), -1);
+  EXPECT_EQ(send(type), -1);
+  frame.index = 1;
+  EXPECT_EQ(process(frame).obj_num, 1u);
+}
+
+TEST_F(Params, ASizeFilterHoldsBeforeTheFirstFrameOfOneChosenType) {
+  common += R"(, "multi_image_type": 1)";
+  start();
+  const zqyra_kmt_size_range_t range{128, 5, 5, 6, 60, 0, {}};
+  auto set = PARAMETER_SET(size_filter, SIZE_FILTER);
+  set.bbox_filter = &range;
+  set.num = 1;
+  EXPECT_EQ(send(set), 0);
+  EXPECT_EQ(detector.sizeFilter.size(), 1u);
+}
+
 TEST_F(Params, FlushesNeedAKnownCameraAndTheirOption) {
   start();
   auto set = PARAMETER_SET(flush_cache, FLUSH_ALG_CACHE);

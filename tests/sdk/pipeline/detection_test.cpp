@@ -276,6 +276,7 @@ TEST_F(Detection, AFailedRestartCanBeRepeated) {
   info.imageType = 1;
   detector.onCreate = [](auto &) { return -1; };
   EXPECT_EQ(control(ZQYRA_SDK_OD_CMD_RESTART, &info), -1);
+  EXPECT_EQ(control(ZQYRA_SDK_OD_CMD_FLUSH_DATA, nullptr), -1);
   addFrame(0);
   EXPECT_EQ(process(), -2);
   EXPECT_EQ(result(0)->count, 0u);
