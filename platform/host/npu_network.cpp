@@ -1,5 +1,7 @@
 // Networks of the NPU. The blob is read from the device view of its memory, and so are inputs; outputs are written
 // there.
+#include <sched.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -44,7 +46,31 @@ std::shared_ptr<Network> find(uint32_t id) {
   return network == networks.end() ? nullptr : network->second;
 }
 
+// Lives wherever OpenCV may start its workers. They would inherit a real-time caller's priority and keep every core
+// from all other programs while they spin; so they start at normal priority, and the caller keeps its own.
+class NormalWorkers {
+ public:
+  NormalWorkers() {
+    const int policy = sched_getscheduler(0);
+    if (policy == SCHED_FIFO || policy == SCHED_RR) marked_ = setPolicy(policy | SCHED_RESET_ON_FORK);
+  }
+  ~NormalWorkers() {
+    if (marked_) setPolicy(sched_getscheduler(0) & ~SCHED_RESET_ON_FORK);
+  }
+  NormalWorkers(const NormalWorkers &) = delete;
+  NormalWorkers &operator=(const NormalWorkers &) = delete;
+
+ private:
+  static bool setPolicy(int policy) {
+    sched_param param{};
+    return sched_getparam(0, &param) == 0 && sched_setscheduler(0, policy, &param) == 0;
+  }
+
+  bool marked_ = false;
+};
+
 cv::dnn::Net load(const Model &model) {
+  const NormalWorkers normalWorkers;
   if (model.header.kind == BlobNetwork::Onnx) {
     return cv::dnn::readNetFromONNX(model.description, model.header.descriptionSize);
   }
@@ -86,6 +112,13 @@ void setInput(Network &network, const BlobTensor &tensor, const uint8_t *bytes, 
   network.net.setInput(readInput(tensor, bytes, images), network.model->inputs.size() > 1 ? layer : "");
 }
 
+std::vector<cv::Mat> forward(Network &network) {
+  const NormalWorkers normalWorkers;
+  std::vector<cv::Mat> results;
+  network.net.forward(results, outputLayers(network));
+  return results;
+}
+
 // Runs some images of the batch; of a network with a fixed batch, all.
 int runImages(const char *function, Network &network, uint32_t first, uint32_t images) {
   const Model &model = *network.model;
@@ -94,8 +127,7 @@ int runImages(const char *function, Network &network, uint32_t first, uint32_t i
     const nvt_ai_buf_s &buffer = network.buffers[i * model.buffersPerInput() + first];
     setInput(network, tensor, deviceView(buffer.phys, images * bytesOfImage(tensor)), images);
   }
-  std::vector<cv::Mat> results;
-  network.net.forward(results, outputLayers(network));
+  const std::vector<cv::Mat> results = forward(network);
   for (size_t i = 0; i < model.outputs.size(); ++i) {
     const BlobTensor &tensor = model.outputs[i];
     const uint64_t size = images * bytesOfImage(tensor);
@@ -154,9 +186,7 @@ std::vector<cv::Mat> runOnZeros(const Blob &blob, uint32_t images) {
   for (const BlobTensor &tensor : blob.inputTensors) {
     setInput(network, tensor, std::vector<uint8_t>(images * bytesOfImage(tensor)).data(), images);
   }
-  std::vector<cv::Mat> results;
-  network.net.forward(results, outputLayers(network));
-  return results;
+  return forward(network);
 }
 
 // OpenCV's messages have several lines, some of them quoted with ">".

@@ -1,11 +1,13 @@
 #include "platform/novatek/npu_net.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -225,6 +227,25 @@ TEST(NpuNetDeathTest, ANetworkThatDoesNotCloseKeepsItsBuffers) {
     _exit(nvt_host::usage() == before ? 0 : 1);
   };
   EXPECT_EXIT(keepsThem(), testing::ExitedWithCode(0), "");
+}
+
+TEST(NpuNetDeathTest, WorkersOfARealTimeThreadHaveNormalPriority) {
+  const auto run = [] {  // in a process of its own, where nobody has started the workers yet
+    const sched_param lowest{sched_get_priority_min(SCHED_RR)};
+    // Not every user may do the first, and fewer the second.
+    sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &lowest);
+    const int expected = sched_setscheduler(0, SCHED_RR, &lowest) == 0;
+    IT_SDK_Init();
+    const ModelBlob model(lineNetwork());
+    NovaNpuNet net;
+    if (open(net, model) != 0 || net->run_inference(1) != 0) _exit(2);
+    int realTime = 0;
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
+      realTime += sched_getscheduler(std::stoi(thread.path().filename())) == SCHED_RR;
+    }
+    _exit(realTime == expected ? 0 : 1);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 TEST(NpuNet, ANetworkMayNeedNoWorkBuffers) {
