@@ -58,7 +58,7 @@ class CameraTree {
 
   void destroy() {
     records_.destroy();
-    lock_ = {};
+    lock_ = NamedMutex();  // for {}, clang 14 emits no destructor
   }
 
   bool exists() const { return lock_ != nullptr; }

@@ -129,21 +129,19 @@ std::string bytesOf(Set set, uint32_t code) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  static const bool inOwnFolder = [] {
-    char folder[] = "fuzz_handle_XXXXXX";
-    return mkdtemp(folder) && chdir(folder) == 0 && freopen("/dev/null", "w", stdout);
-  }();
-  require(inOwnFolder, "no folder for the files");
+  static char folder[] = "fuzz_handle_XXXXXX";
+  static const bool hasFolder = mkdtemp(folder) && freopen("/dev/null", "w", stdout);
+  require(hasFolder, "no folder for the files");
   std::string_view input(reinterpret_cast<const char *>(data), size);
-  std::ofstream("config.json") << cut(input);
-  std::ofstream("pipeline.json") << cut(input);
+  std::ofstream(folder + std::string("/config.json")) << cut(input);
+  std::ofstream(folder + std::string("/pipeline.json")) << cut(input);
 
   FakeDetector detector;
   detector.find = [](const zqvis_pic_v2_tag &, FakeDetector::Objects &out) {
     return out.add({{8, 8}, {40, 30}}, 1, 0.9f), 0;
   };
   CameraProgram program;
-  if (program.create(".", ZQYRA_KMT_SCHEDULE_SYNC, 2) == 0) {
+  if (program.create(folder, ZQYRA_KMT_SCHEDULE_SYNC, 2) == 0) {
     program.onRelease([](void *, zqvis_pic_v2_tag **, uint32_t count) { picturesOut -= count; }, nullptr);
     for (uint32_t index = 0; index < 12 && !input.empty(); ++index) {
       send(program.handle->common_itf, input);
@@ -154,6 +152,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   require(program.stop() == 0, "the library did not stop");
   require(picturesOut == 0, "a picture was not released exactly once");
   require(detector.alive == 0 && detector.starts == 0, "a detector was left");
+  require(chdir("..") == 0, "no way back to the folder where libFuzzer has its corpus");
   return 0;
 }
 
