@@ -179,6 +179,10 @@ TEST(Scaler, ReadersAndWritersOfEveryLayout) {
       {GRAY8, {{0}}, SCALER_FMT_RGB4_BYTE, {{0}}},
   };
   for (const FlatCase &each : cases) expectFlat(each, 16, 11, 21, 14);
+
+  // A source with a single line of chroma
+  expectFlat({SCALER_FMT_YUV410P, red, SCALER_FMT_YUYV422, {{81, 90, 81, 239}}, zq_area}, 16, 4, 16, 4);
+  expectFlat({SCALER_FMT_YUV410P, red, SCALER_FMT_RGB24, {{252, 0, 0}}, zq_area}, 16, 4, 16, 4);
 }
 
 TEST(Scaler, SameSizePaths) {

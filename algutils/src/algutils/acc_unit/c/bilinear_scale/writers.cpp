@@ -136,7 +136,8 @@ void takeShortcuts(Row &row, const FormatDesc &format) {
     row.luma = luma.taps == 1 ? singleLine(luma.lines) : Blend{luma, 0};
     row.chroma = {chroma, 0};
     if (luma.taps == 2 || row.context.flags & zq_wide_chroma_out) return;
-    row.chroma = chroma.coeffs[1] < 2048 ? singleLine(chroma.lines + 1) : Blend{{kHalves, chroma.lines, 2}, 0};
+    const int second = row.context.chroma_src_height > 1;  // the only line serves as both
+    row.chroma = chroma.coeffs[1] < 2048 ? singleLine(chroma.lines + second) : Blend{{kHalves, chroma.lines, 2}, 0};
   }
 }
 
