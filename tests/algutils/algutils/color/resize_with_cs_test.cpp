@@ -42,6 +42,9 @@ TEST_F(ResizeWithCs, EachRoadHasItsOwnNumbers) {
     ASSERT_EQ(run(src.fill(each.src), dst, each.scale, each.range), 0) << log.take();
     EXPECT_TRUE(dst.repeats(0, each.firstPlane));
   }
+  TestImage red(YUYV, 16, 8), column(RGB, 1, 8);
+  EXPECT_EQ(run(red.fill({{82, 90, 82, 240}}), column, nullptr), -1);
+  EXPECT_TRUE(column.repeats(0, {7}));
   TestImage words(KEPO_YRA_COLORSPACE_1P16, 16, 8, {}, 0, KEPO_MATRIX_16U), rgb(RGB, 16, 8);
   ASSERT_EQ(run(words.fill({{0x00, 0xF8}}), rgb, nullptr), 0);
   EXPECT_TRUE(rgb.repeats(0, {251, 0, 0}));

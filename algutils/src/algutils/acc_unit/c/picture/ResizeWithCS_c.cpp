@@ -66,6 +66,8 @@ bool convertInOnePass(const zqyra_pic_tag &src, const zqyra_pic_tag &dst, const 
 
 bool resizeThenConvert(AlgUtilsACCUnit &unit, const zqyra_pic_tag &src, zqyra_pic_tag &dst,
                        const zqyra_image_resize_param_tag &param) {
+  // A single pixel of YUYV would be converted without its V.
+  if (src.image_info.color_space == ZQYRA_COLORSPACE_YUYV && dst.image_info.width == 1) return false;
   // The resize of YUYV writes whole pairs only.
   const uint32_t space = src.image_info.color_space, height = dst.image_info.height;
   const uint32_t width = dst.image_info.width + (space == ZQYRA_COLORSPACE_YUYV ? dst.image_info.width % 2 : 0);
