@@ -125,4 +125,11 @@ struct ImageView {
 // Announces the access on every plane. Refused when one plane was, and for an image without planes.
 ImageView openImage(kepo_image_t image, Access access);
 
+// Where the elements lie for the CPU or for the devices. That tells what shares memory; nothing is announced, so the
+// addresses must not be followed. Null data or no planes: there is no address. A matrix shows all its elements, and its
+// dimensions from the largest step to the smallest, whatever the storage order.
+enum class Side { cpu, device };
+MatrixWindow locateMatrix(kepo_matrix_t matrix, Side side);
+ImageView locateImage(kepo_image_t image, Side side);
+
 }  // namespace yra

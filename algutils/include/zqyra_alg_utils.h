@@ -5,6 +5,10 @@
 // not take (-1 where the operation tries one unit after the other). A count stands behind an array of so many handles,
 // 1 to 1024 where nothing else is said.
 //
+// Two handles of a call must not share memory when one of them is written. Only ImageCopy, ConvertCS, BilinearResize,
+// ResizeWithCS, MatrixResize and GridSample test it: they refuse what would spoil a source. Regions of one picture that
+// do not touch are no such thing, nor is a source whose elements are overwritten one by one: RGB by BGR, NV12 by grey.
+//
 // A utility handle is used by one thread at a time, and so is whatever an operation made with it; what was made is
 // destroyed before the handle.
 #pragma once

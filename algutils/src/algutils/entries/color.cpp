@@ -1,6 +1,7 @@
 // The entry points that keep a picture's size: flips and changes of colour space.
 #include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/entries/image_check.h"
+#include "algutils/src/algutils/entries/overlap_check.h"
 
 namespace {
 
@@ -88,6 +89,7 @@ int ZQYRA_ALG_Utils_ConvertCS(void *handle, const kepo_image_t *src, uint32_t nu
   for (uint32_t i = 0; i < num; ++i) {
     ALG_CHECK_STATUS(algutils::checkByteImages(YRA_HERE, src, dst, i));
     ALG_CHECK_STATUS(checkSameSize(YRA_HERE, sizeOf(src[i], src_roi), sizeOf(dst[i], dst_roi)));
+    ALG_CHECK(!algutils::spoils(dst[i], dst_roi, src[i], src_roi));
   }
   const int src_cs = KEPO_Image_ColorSpace(src[0]), dst_cs = KEPO_Image_ColorSpace(dst[0]);
   for (uint32_t i = 1; i < num; ++i) {

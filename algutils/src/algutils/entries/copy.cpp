@@ -1,5 +1,6 @@
 // Entry points of the copies of images and matrices.
 #include "algutils/src/algutils/entries/filter/filter_checks.h"
+#include "algutils/src/algutils/entries/overlap_check.h"
 
 int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num, kepo_image_t *dst) {
   ALG_CHECK_BATCH(handle, src, num, dst);
@@ -23,6 +24,7 @@ int ZQYRA_ALG_Utils_ImageCopy(void *handle, const kepo_image_t *src, int32_t num
     ALG_CHECK((src_w >= src_rect_w) && (src_rect_w > 0));
     ALG_CHECK((dst_h >= dst_rect_h) && (dst_rect_h > 0));
     ALG_CHECK((dst_w >= dst_rect_w) && (dst_rect_w > 0));
+    ALG_CHECK(!algutils::spoils(dst[i], true, src[i], true));
   }
   return algutils::run(handle, &AlgUtilsPlatform::ImageCopy, src, num, dst);
 }

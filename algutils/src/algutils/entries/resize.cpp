@@ -6,6 +6,7 @@
 #include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/entries/image_check.h"
 #include "algutils/src/algutils/entries/interpolate_check.h"
+#include "algutils/src/algutils/entries/overlap_check.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ int ZQYRA_ALG_Utils_BilinearResize(void *handle, const kepo_image_t *src, uint32
       ALG_LOG_ERR("src_cs must be equal dst_cs, curret src_cs is %d, dst_cs is %d\n", src_cs, dst_cs);
       return -1;
     }
+    ALG_CHECK(!algutils::spoils(dst[i], dst_roi, src[i], src_roi));
   }
   return algutils::run(handle, &AlgUtilsPlatform::BilinearResize, src, num, dst, src_roi, dst_roi);
 }
@@ -97,6 +99,7 @@ int ZQYRA_ALG_Utils_ResizeWithCS(void *handle, kepo_image_t *dst, const kepo_ima
       ALG_CHECK(KEPO_Image_Type(src[i]) == KEPO_MATRIX_8U);
     }
     ALG_CHECK(KEPO_Image_Type(dst[i]) == KEPO_MATRIX_8U);
+    ALG_CHECK(!algutils::spoils(dst[i], true, src[i], true));
   }
   return algutils::run(handle, &AlgUtilsPlatform::ResizeWithCS, dst, src, num, scale_mode ? scale_mode : "default",
                        csc_mode ? csc_mode : "default");
@@ -114,6 +117,7 @@ int ZQYRA_ALG_Utils_MatrixResize(void *handle, const kepo_matrix_t *src, uint32_
     ALG_CHECK(KEPO_Matrix_Is_Valid(dst[i]));
     ALG_CHECK_STATUS(checkResizedType(YRA_HERE, src[i], dst[i]));
     ALG_CHECK_STATUS(checkResizedLayout(YRA_HERE, src[i], dst[i]));
+    ALG_CHECK(!algutils::spoils(dst[i], src[i]));
     if (!holdsFloats(src[i])) continue;
     ALG_CHECK_STATUS(
         algutils::checkInterpolation(YRA_HERE, src, dst, i, KEPO_Matrix_Size(dst[i], 2), KEPO_Matrix_Size(dst[i], 3)));

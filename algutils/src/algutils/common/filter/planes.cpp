@@ -23,6 +23,21 @@ int64_t extentOf(const MatrixWindow &window, int first = 0) {
   return bytes;
 }
 
+// In the dimensions from d on, with b's first element so many bytes behind a's.
+bool meet(const MatrixWindow &a, const MatrixWindow &b, int d, int64_t distance) {
+  if (distance >= extentOf(a, d) || -distance >= extentOf(b, d)) return false;
+  // Only blocks of one larger matrix can stand side by side.
+  if (a.ndims != b.ndims || d == a.ndims - 1 || a.steps[d] != b.steps[d]) return true;
+  const int64_t step = a.steps[d];
+  if (step < std::max(extentOf(a, d + 1), extentOf(b, d + 1))) return true;
+  // Row 0 of b begins in row `row` of a, and may reach into the next.
+  const int64_t row = distance / step - (distance % step < 0);
+  const auto meetsFrom = [&](int64_t r) {
+    return r < a.sizes[d] && -r < b.sizes[d] && meet(a, b, d + 1, distance - r * step);
+  };
+  return meetsFrom(row) || meetsFrom(row + 1);
+}
+
 }  // namespace
 
 bool isPlane(const MatrixWindow &window) {
@@ -53,12 +68,8 @@ int64_t elementCount(kepo_matrix_t matrix) {
 }
 
 bool overlap(const MatrixWindow &a, const MatrixWindow &b) {
-  const auto distance = static_cast<int64_t>(reinterpret_cast<uintptr_t>(b.data) - reinterpret_cast<uintptr_t>(a.data));
-  if (distance < 0) return overlap(b, a);
-  if (!a.data || distance >= extentOf(a)) return false;
-  if (a.ndims != 2 || b.ndims != 2 || a.steps[0] != b.steps[0]) return true;
-  const int64_t column = distance % a.steps[0];
-  return column < extentOf(a, 1) || column + extentOf(b, 1) > a.steps[0];
+  return a.data && b.data &&
+         meet(a, b, 0, static_cast<int64_t>(reinterpret_cast<uintptr_t>(b.data) - reinterpret_cast<uintptr_t>(a.data)));
 }
 
 bool overlapShifted(const MatrixWindow &a, const MatrixWindow &b) {

@@ -20,7 +20,7 @@ bool arePlanesOf(const kepo_matrix_t *batch, uint32_t num, uint32_t type);
 bool isDense(kepo_matrix_t matrix, int first = 0);
 int64_t elementCount(kepo_matrix_t matrix);
 
-// Whether two matrices may share a byte. Planes that stand side by side in a larger one do not.
+// Whether two matrices may share a byte. Blocks that stand side by side in a larger one do not.
 bool overlap(const MatrixWindow &a, const MatrixWindow &b);
 // Whether they overlap other than element on element, which work element by element cannot bear.
 bool overlapShifted(const MatrixWindow &a, const MatrixWindow &b);
