@@ -4,6 +4,7 @@
 #include "sdk/handle/create_info.h"
 #include "sdk/handle/library.h"
 #include "sdk/handle/params/params.h"
+#include "sdk/pipeline/detection/image_type.h"
 
 namespace yra::opu {
 
@@ -72,22 +73,27 @@ void takeLimits(Obj &obj, const zqyra_kmt_init_t &set, Where where) {
 // pipeline of nothing else would find no objects.
 int checkModules(const Obj &obj, Where where) {
   const PipelineTables &pipeline = obj.pipeline;
-  const auto perCamera = [](const zqyra_sdk_alg_attach_s &how) { return how.runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM; };
-  const bool knowsCameras = std::any_of(std::begin(pipeline.settings), std::end(pipeline.settings), perCamera);
   bool findsObjects = obj.cfg.perframe_result_alg_mask != 0;
   for (uint32_t id = OPU_ALGID_OD; id < OPU_ALGID_COUNT; ++id) {
     if (!pipeline.attached.isOn(id)) continue;
     const bool there = hasModule(id);
     findsObjects |= there;
     // Text detection never gets such an instance.
-    const bool needed =
-        id == OPU_ALGID_MOTION_DETECTION ? knowsCameras : perCamera(pipeline.settings[id]) && id != OPU_ALGID_OD_TEXT;
+    const bool needed = (pipeline.settings[id].runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM) && id != OPU_ALGID_OD_TEXT;
     if (needed && !there && obj.algorithms().isOn(id))
       return OPU_FAIL_AT(where, kFailed, "the pipeline's %s has no module", publicNameOf(id));
   }
   if (findsObjects) return 0;
   return OPU_FAIL_AT(where, kFailed, "no algorithm of the pipeline %s has a module",
                      ZQYRA_OPU_GetContainerName(obj.caps.pipeline_type));
+}
+
+// A camera's own detector is made with its first frame, which is too late to refuse the mask.
+int checkImageTypes(const Obj &obj, Where where) {
+  const int32_t types = obj.cfg.multi_image_type;
+  if (types == 0 || types % (1 << ZQYRA_SDK_ALG_IMAGE_TYPES) != 0 || !obj.algorithms().isOn(OPU_ALGID_OD_YRA_CNN))
+    return 0;
+  return OPU_FAIL_AT(where, kFailed, "multi_image_type(%d) names no image type", types);
 }
 
 int buildPipeline(Obj &obj, Where where) {
@@ -97,6 +103,7 @@ int buildPipeline(Obj &obj, Where where) {
                        "create container failed, sence: 0x%x, source mode: 0x%x; current hanle info: func_mask: 0x%llx",
                        caps.pipeline_type, caps.source_mode, bits(caps.func_mask));
   if (const int status = checkModules(obj, where)) return status;
+  if (const int status = checkImageTypes(obj, where)) return status;
   if (const int status = ZQYRA_OPU_CreateResultQues(obj))
     return OPU_FAIL_AT(where, status, "create OPU result quene memory failed");
   for (uint32_t i = 0; i < obj.channelCount; ++i) {

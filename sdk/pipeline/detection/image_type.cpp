@@ -37,8 +37,6 @@ int ZQYRA_SDK_CreateMultiAlgHandle(zqyra_sdk_detector_create_fn create, void **s
     *curImgType = info->imageType;
     return createInSlot(create, slots, *info);
   }
-  if (info->multiImageType % (1 << ZQYRA_SDK_ALG_IMAGE_TYPES) == 0)
-    return REFUSE("multi_image_type(%d) names no image type!\n", info->multiImageType);
   *curImgType = ZQYRA_SDK_ALG_IMAGE_TYPE_UNKNOWN;
   for (uint32_t type = 0; type < ZQYRA_SDK_ALG_IMAGE_TYPES; ++type) {
     if (!(info->multiImageType >> type & 1)) continue;

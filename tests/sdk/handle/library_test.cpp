@@ -292,13 +292,14 @@ TEST_F(Library, PipelinesThatCouldNeverFindAnObjectFailTheInitialisation) {
       {"", detectorWith(R"("resCount": 31, "runmode": 2)"), 0, nullptr},
       {"", detectorWith(R"("resCount": 30)"), 0, nullptr},
       {R"(, "multi_image_type": 16)", detectorAlone, 0, "multi_image_type"},
+      {R"(, "multi_image_type": 16)", perCamera("OD_YRA_CNN"), 0, "multi_image_type"},
       {R"(, "multi_image_type": 17)", detectorAlone, 0, nullptr},
       {"", second, OPU_ALGID_TBA, "ZQYRA_KMT_ALGID_TBA has no module"},
       {"", second, 0, nullptr},
       {"", second, OPU_ALGID_TBA, nullptr, ZQYRA_KMT_FUNC_DETECTION},
       {"", detectorAlone + "," + shared("TBA"), OPU_ALGID_TBA, nullptr},
       {"", detectorAlone + "," + perCamera("OD_TEXT"), 0, nullptr},
-      {"", motion, OPU_ALGID_MOTION_DETECTION, "ZQYRA_KMT_ALGID_MOTION_DETECTION has no module"},
+      {"", motion, OPU_ALGID_MOTION_DETECTION, nullptr},
       {"", detectorAlone + "," + shared("MOTION_DETECTION"), OPU_ALGID_MOTION_DETECTION, nullptr},
       {"", shared("OT"), OPU_ALGID_OT, "no algorithm of the pipeline KMT_Alert has a module"},
   };
@@ -313,7 +314,11 @@ TEST_F(Library, PipelinesThatCouldNeverFindAnObjectFailTheInitialisation) {
     if (row.named) {
       EXPECT_TRUE(log.has(row.named)) << common << pipeline;
     } else {
-      EXPECT_EQ(process(picture(0, 0)).obj_num, 1u) << common << pipeline;
+      feed({picture(0, 0)});  // Motion detection without its module costs each camera one frame.
+      Results results;
+      feed({picture(0, 1)}, &results);
+      ASSERT_EQ(results.size(), 1u) << common << pipeline;
+      EXPECT_EQ(results[0]->obj_num, 1u) << common << pipeline;
     }
     destroy();
   }
