@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "graph/include/inner/core/Workspace.h"
+#include "graph/include/register_node.h"
 #include "graph/src/core/Graph.h"
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
@@ -150,10 +151,14 @@ int32_t CSerialNet::checkWriters() const {
   std::unordered_map<std::string, Writer> writers;
   for (const Step &step : m_steps) {
     const INode &node = *step.node;
-    for (const std::string &top : node.m_top_name) {
+    const register_node_share_t *const share = node.m_register_node_share;
+    for (size_t i = 0; i < node.m_top_name.size(); ++i) {
+      const std::string &top = node.m_top_name[i];
       const std::vector<Buffer::Entry> &entries = m_workspace->find_buffer(top)->entries;
-      const bool makes = std::any_of(entries.begin(), entries.end(),
-                                     [&](const Buffer::Entry &entry) { return entry.node_name == node.m_name; });
+      // Of a blob that it works on in place, a node may have a copy that it only reads.
+      const bool makes = std::any_of(entries.begin(), entries.end(), [&](const Buffer::Entry &entry) {
+        return entry.node_name == node.m_name && (!share || entry.matrix == share->output_blob[i]);
+      });
       if (!makes && contains(node.m_bottom_name, top)) continue;
       const Writer &first = writers.emplace(top, Writer{&node, makes}).first->second;
       if (first.node == &node || (!makes && !first.makes)) continue;

@@ -78,6 +78,19 @@ TEST_F(RoiAlign, PoolsEachRegionFromInputsOfAnyTypeAndOrder) {
       "get_param_value /spatial_scale failed!!!!!!\n"));
 }
 
+// It reads the halves through a copy of floats, which makes it no second maker of the blob.
+TEST_F(RoiAlign, PoolsInPlace) {
+  ASSERT_EQ(open({network("net", {given("map", 1, 1, 2)}), network("first", {given("regions", 5)}),
+                  node("Split", "narrow", {"map"}, {"halves"}, R"("top_data_type": ["fp16"])"),
+                  node("RoiAlign", "pool", {"halves", "regions"}, {"halves"}, kPooling),
+                  node("Split", "widen", {"halves"}, {"pooled"}, R"("top_data_type": ["fp32"])")}),
+            0);
+  assign("map", {0, 10});
+  assign("regions", {0, 0, 0, 4, 2});
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(numbers("pooled"), (Numbers{5, 10}));
+}
+
 class TwoStageNode : public NodeBench {
  protected:
   INode *created(const std::string &type, const std::string &blobs, const std::string &param) {
@@ -87,6 +100,19 @@ class TwoStageNode : public NodeBench {
     return node;
   }
 };
+
+// A Split node has made the twin. Then the caller brings a matrix for the first input alone.
+TEST_F(TwoStageNode, InPlaceMeansTheBlobAndNotItsMatrix) {
+  Tensor made({2, 1}, {1, 2}), brought({2, 1}, {10, 20});
+  put("x", made);
+  put("twin", made);
+  INode *const node = created("Algutils", R"("bottom": ["x", "twin"], "top": ["twin"])",
+                              R"("alg_type": "weights_sum", "weights": [1.0, 1.0])");
+  put("x", brought);
+  ASSERT_EQ(node->run(), 0);
+  EXPECT_EQ(numbersOf(made), (Numbers{11, 22}));
+  EXPECT_EQ(numbersOf(brought), (Numbers{10, 20}));
+}
 
 TEST_F(TwoStageNode, RoiAlignConvertsIntoAnOutputWithMoreRowsThanRegions) {
   Tensor map({1, 3, 1, 1}, {.5, -.0002, 1e9}), regions({2, 4}, {0, 0, 1, 1, 0, 0, 1, 1});

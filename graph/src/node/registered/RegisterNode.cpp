@@ -63,16 +63,18 @@ void CRegisterNode::take(Side &side) {
   }
 }
 
-// A producer may have made another matrix since, or its first. Where the node works in place, it is the output's too.
-void CRegisterNode::renewInputs() {
+// Producers may have made other matrices since, or their first, also of the blobs that the node works on in place.
+void CRegisterNode::renew() {
   for (size_t i = 0; i < m_inputs.names.size(); ++i) {
     const kepo_matrix_t matrix = m_inputs.buffers[i] ? m_inputs.buffers[i]->matrixOf(m_name) : nullptr;
-    const kepo_matrix_t before = m_inputs.blobs[i];
-    if (!matrix || matrix == before) continue;
-    m_inputs.blobs[i] = m_inputs.known[i] = matrix;
-    if (!before) continue;
-    std::replace(m_outputs.blobs.begin(), m_outputs.blobs.end(), before, matrix);
-    std::replace(m_outputs.known.begin(), m_outputs.known.end(), before, matrix);
+    if (matrix) m_inputs.blobs[i] = m_inputs.known[i] = matrix;
+  }
+  for (size_t i = 0; i < m_outputs.names.size(); ++i) {
+    const Buffer *const buffer = m_outputs.buffers[i];
+    const bool in_place = std::count(m_inputs.buffers.begin(), m_inputs.buffers.end(), buffer) != 0;
+    if (!buffer || !in_place || buffer->matrixOf(m_name) == m_outputs.blobs[i]) continue;
+    // Under its own name the node may have a copy that it only reads.
+    m_outputs.blobs[i] = m_outputs.known[i] = buffer->matrixOf({});
   }
 }
 
@@ -108,7 +110,7 @@ int32_t CRegisterNode::run() {
         share.input_num, m_bottom_name.size(), share.output_num, m_top_name.size());
     return -1;
   }
-  renewInputs();
+  renew();
   return m_registerNodeParam.process(&share);
 }
 
@@ -121,7 +123,7 @@ int32_t CRegisterNode::control(uint32_t command, void *param) {
     case KEPO_GRV_NODE_INPUT_CHANGED:
       return updateInputs(param);
     default:
-      renewInputs();
+      renew();
       if (m_registerNodeParam.control) return forward(command, param);
       ALG_LOG_ERR("error (%s) m_registerNodeParam.control is null\n", m_name.c_str());
       return -1;
@@ -143,7 +145,7 @@ int32_t CRegisterNode::updateInputs(void *param) {
     ALG_LOG_ERR("not support alg_type:%s\n", alg_type.data.string);
     return -1;
   }
-  renewInputs();
+  renew();
   if (m_registerNodeParam.control) {
     if (const int32_t status = forward(KEPO_GRV_NODE_INPUT_CHANGED, param)) {
       ALG_LOG_ERR("registerNodeParam.control failed, cmd is :%d\n", static_cast<int>(KEPO_GRV_NODE_INPUT_CHANGED));

@@ -33,7 +33,7 @@ class CRegisterNode : public INode {
   enum Which { MISSING, ALL };
 
   void take(Side &side);
-  void renewInputs();
+  void renew();
   int32_t publish(Side &side, Which which);
   int32_t updateInputs(void *param);
   int32_t forward(uint32_t command, void *param);
