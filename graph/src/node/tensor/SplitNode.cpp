@@ -4,6 +4,7 @@
 
 #include "algutils/include/kepo_matrix.h"
 #include "graph/include/inner/core/Workspace.h"
+#include "graph/src/core/Graph.h"
 #include "graph/src/core/NodeDef.h"
 
 namespace KEPO::GRV {
@@ -83,11 +84,14 @@ int32_t CSplitNode::bind(size_t index) {
   return KEPO_GRV_SOK;
 }
 
-// Goes on behind a failure: no top may keep a matrix that its owner is about to destroy.
+// Goes on behind a failure: no top may keep a matrix that its owner is about to destroy. Nor may one get a matrix of
+// the caller's, who tells nobody when that goes.
 int32_t CSplitNode::update_input() {
+  const std::vector<std::string> &inputs = m_graph->inputBlobNames();
   int32_t status = KEPO_GRV_SOK;
   for (size_t i = 0; i < m_convert_flag.size(); ++i) {
-    if (bind(i) != KEPO_GRV_SOK) status = -1;
+    const bool from_caller = std::count(inputs.begin(), inputs.end(), m_bottom_name[i]) != 0;
+    if (!from_caller && bind(i) != KEPO_GRV_SOK) status = -1;
   }
   return status;
 }
