@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "sdk/core/memory/utils_mem_inner.h"
@@ -89,6 +90,10 @@ int destroyHandle(Handle *hndl) {
   }
   yra::heapDelete(hndl);
   return status;
+}
+
+bool someoneAsks(const Handle &hndl) {
+  return std::any_of(std::begin(hndl.subs), std::end(hndl.subs), [](const Sub *sub) { return sub && sub->askers > 0; });
 }
 
 // Whether something that the handle gave is still out; reports it.
@@ -312,7 +317,7 @@ int ZQYRA_SDK_Utils_Mem_Create(Handle **out, const zqyra_utils_mem_prm_s *prm) {
 }
 
 int ZQYRA_SDK_Utils_Mem_Delete(Handle *hndl) {
-  if (!hndl || leaks(*hndl, YRA_HERE)) return FATAL_REPORT(-1);
+  if (!hndl || someoneAsks(*hndl) || leaks(*hndl, YRA_HERE)) return FATAL_REPORT(-1);
   return destroyHandle(hndl) == 0 ? 0 : FATAL_REPORT(-1);
 }
 
@@ -324,7 +329,11 @@ int ZQYRA_SDK_Utils_Mem_Alloc(Handle *hndl, zqyra_utils_mem_blk_s *blk) {
   }
   const bool any = hndl->memType == ZQYRA_SDK_MEMORY_TYPE_ANY;
   Sub *const sub = subOf(*hndl, any ? blk->memType : hndl->memType, YRA_HERE);
-  return sub ? allocate(*sub, *blk) : -1;
+  if (!sub) return -1;
+  ++sub->askers;
+  const int status = allocate(*sub, *blk);
+  --sub->askers;
+  return status;
 }
 
 int ZQYRA_SDK_Utils_Mem_CAlloc(Handle *hndl, zqyra_utils_mem_blk_s *blk) {

@@ -65,7 +65,7 @@ int ZQYRA_SDK_Utils_Mem_GetGlobalHdl(zqyra_utils_mem_hndl_s **out);
 
 // Of one memory type, or of any: then with CPU memory and all platform memory that there is, but no pool.
 int ZQYRA_SDK_Utils_Mem_Create(zqyra_utils_mem_hndl_s **out, const zqyra_utils_mem_prm_s *prm);
-// -1, and nothing is deleted, while blocks are out.
+// -1, and nothing is deleted, while blocks are out or a thread waits for one.
 int ZQYRA_SDK_Utils_Mem_Delete(zqyra_utils_mem_hndl_s *hndl);
 
 // The functions without Ext are for handles of one type; a handle of any type must be told which, by blk->memType or

@@ -95,6 +95,7 @@ struct zqyra_utils_mem_sub_s : yra::ModuleObject {
   zqyra_osa_mutex_obj_s *lock = nullptr;
   zqyra_utils_rbtree_s *sizes = nullptr;
 
+  std::atomic<uint32_t> askers{0};  // threads inside an allocation; a pool may let them wait for room
   yra::MemCounter counter;
   std::atomic<uint64_t> shownMs{0};  // when a table or a reader of the figures last saw it
   yra::MemBacktrace backtrace;

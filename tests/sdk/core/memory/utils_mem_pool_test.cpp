@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <thread>
 #include <vector>
@@ -99,6 +100,18 @@ TEST_F(UtilsMemPool, WaitEndsAtItsDeadlineOrWithRoom) {
   EXPECT_EQ(give(small), 0);
   first.join();
   EXPECT_EQ(give(large), 0);
+}
+
+TEST_F(UtilsMemPool, StaysWhileAThreadWaitsForRoom) {
+  std::atomic<bool> asks{false};
+  std::thread waiting([&] {
+    asks = true;
+    EXPECT_EQ(take(5000, 1, 500), -2);
+  });
+  while (!asks) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(ZQYRA_SDK_Utils_Mem_Delete(pool_), -1);
+  waiting.join();
 }
 
 TEST_F(UtilsMemPool, RangeThatOnlyDevicesSeeIsNeverTouched) {
