@@ -28,8 +28,8 @@ class StdoutRedirect {
   int saved_ = -1;  // the output as it was; none when that was closed
 };
 
-// While one of these lives, what the calling thread logs goes to the end of a file, and not to the log's writer. With a
-// null path, or when the file can't be opened, it goes where it always does.
+// While one of these lives, what the calling thread logs to the console goes to the end of a file. With a null path, or
+// when the file can't be opened, it goes where it always does.
 class LogToFile {
  public:
   explicit LogToFile(const char *path);

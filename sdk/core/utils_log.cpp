@@ -111,7 +111,9 @@ int writeToFile(const char *format, va_list args) {
   return 0;
 }
 
-int writeInColour(FILE *out, uint32_t colour, const char *format, va_list args) {
+int writeToConsole(uint32_t colour, const char *format, va_list args) {
+  FILE *const file = yra::LogToFile::ofThisThread();
+  FILE *const out = file ? file : stdout;
   flockfile(out);
   if (colour < std::size(kColours)) fputs(kColours[colour], out);
   vfprintf(out, format, args);
@@ -142,11 +144,9 @@ int ZQYRA_SDK_Utils_Log(uint32_t level, uint32_t colour, const char *format, ...
   va_list args;
   va_start(args, format);
   int result;
-  if (FILE *const file = yra::LogToFile::ofThisThread()) {
-    result = writeInColour(file, colour, format, args);
-  } else if (insideWriter) {
+  if (insideWriter) {
     // The application's writer has called something that logs: it must not get that line, or it would never end.
-    result = writeInColour(stdout, colour, format, args);
+    result = writeToConsole(colour, format, args);
   } else {
     insideWriter = true;
     result = state.writer.load(std::memory_order_acquire)(level, colour, format, args);
@@ -221,7 +221,7 @@ int ZQYRA_SDK_Utils_LogOpenFile(void) {
 }
 
 int ZQYRA_SDK_Utils_LogWrite2File(uint32_t, uint32_t colour, const char *format, va_list args) {
-  if (state.toConsole == 1) return writeInColour(stdout, colour, format, args);
+  if (state.toConsole == 1) return writeToConsole(colour, format, args);
   return state.toFile == 1 ? writeToFile(format, args) : 0;
 }
 

@@ -186,7 +186,8 @@ TEST_F(Debug, AFramesTableWaitsForNoCommand) {
   destroy();
   EXPECT_TRUE(firstLeft);
   std::remove(file.c_str());
-  EXPECT_NE(contentOf(file + "2").find("frame_id:0 | Total_Cb_Out(ms):"), std::string::npos);
+  std::remove((file + "2").c_str());
+  EXPECT_TRUE(log.has("frame_id:0 | Total_Cb_Out(ms):"));
 }
 
 TEST_F(Debug, TheTracerSharesABatchsTimeAmongItsFrames) {

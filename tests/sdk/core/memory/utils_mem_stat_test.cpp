@@ -88,6 +88,13 @@ TEST_F(UtilsMemStat, BacktraceGoesToItsFileUntilSwitchedOff) {
   EXPECT_EQ(text.str().find("Alloc 78 Bytes"), std::string::npos);
 }
 
+TEST_F(UtilsMemStat, AnApplicationsWriterGetsTheBacktraceToo) {
+  EXPECT_EQ(debug(nullptr, 1, "/dev/null"), 0);
+  ZQYRA_SDK_MemFree(ZQYRA_SDK_MemAlloc(79));
+  EXPECT_EQ(debug(nullptr, 1, "/dev/null"), 0);
+  EXPECT_TRUE(log_.has("Alloc 79 Bytes"));
+}
+
 int writeWithTheLibrarysMemory(uint32_t, uint32_t, const char *, va_list) {
   ZQYRA_SDK_MemFree(ZQYRA_SDK_MemAlloc(10));
   zqyra_utils_mem_hndl_s *hndl = nullptr;
