@@ -4,26 +4,40 @@
 #include <cstdlib>
 #include <new>
 
+// Missing in programs without the stand-in.
+namespace nvt_host {
+[[gnu::weak]] bool insideCall();
+}
+
 namespace {
 std::atomic<int> count{0};
-thread_local bool exhausted = false;
+thread_local int spared = 0, failing = 0;  // the next allocations: those that work, then those that fail
+
+// What the stand-in allocates, the chip would not.
+bool isExhausted() {
+  if (failing == 0 || (nvt_host::insideCall && nvt_host::insideCall())) return false;
+  const bool fails = spared == 0;
+  --(fails ? failing : spared);
+  return fails;
+}
 }  // namespace
 
 int allocationCount() {
   return count;
 }
 
-NoMemory::NoMemory() {
-  exhausted = true;
+NoMemory::NoMemory(int after, int times) {
+  spared = after;
+  failing = times;
 }
 
 NoMemory::~NoMemory() {
-  exhausted = false;
+  failing = 0;
 }
 
 void *operator new(size_t size, const std::nothrow_t &) noexcept {
   count.fetch_add(1, std::memory_order_relaxed);  // an ordering here would hide races from the thread sanitiser
-  return exhausted ? nullptr : malloc(size);
+  return isExhausted() ? nullptr : malloc(size);
 }
 
 void *operator new(size_t size) {

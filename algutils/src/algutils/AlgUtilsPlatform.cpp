@@ -6,6 +6,7 @@
 #include <new>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/src/algutils/common/spoilt_sources.h"
 #include "algutils/src/algutils/operation_vocabulary.h"
 #include "sdk/core/env.h"
 #include "sdk/core/immortal.h"
@@ -215,12 +216,13 @@ int AlgUtilsPlatform::get_opt_info(std::string &out) {
 }
 
 AlgUtilsPlatform::Candidates::Candidates(const AlgUtilsPlatform &platform, int opId)
-    : units_(platform.units_), opId_(opId) {
+    : units_(platform.units_), opId_(opId), spoiltCalls_(yra::spoiltCalls()) {
   const auto binding = platform.bindings_.find(opId);
   bound_ = binding == platform.bindings_.end() ? nullptr : &binding->second;
 }
 
 AlgUtilsACCUnit *AlgUtilsPlatform::Candidates::next() {
+  if (yra::spoiltCalls() != spoiltCalls_) return nullptr;
   if (bound_ && nextBound_ < bound_->size()) {
     const int position = (*bound_)[nextBound_++];
     tried_ |= 1u << position % 32;

@@ -7,7 +7,8 @@
 // Nothing else needs to know of the file; without it the library does not link.
 //
 // A kernel that cannot do a call answers other than 0, and the next unit gets the whole call: so it tests the whole
-// batch before it writes anything. A unit runs one kernel at a time.
+// batch before it writes anything, and walks through it with the loops of common/batch.h, which see to it that no unit
+// repeats what another has done in place. A unit runs one kernel at a time.
 #pragma once
 
 #include <cstdint>

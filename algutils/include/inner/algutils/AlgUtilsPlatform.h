@@ -108,7 +108,7 @@ class AlgUtilsPlatform : public IAlgUtils {
 
  private:
   // The units that may run an operation of try-all dispatch, in turn: those bound to it, then all that are fit for it,
-  // among them every portable one. Each comes once.
+  // among them every portable one. Each comes once, and none after one that has overwritten a source and failed.
   class Candidates {
    public:
     Candidates(const AlgUtilsPlatform &platform, int opId);
@@ -117,6 +117,7 @@ class AlgUtilsPlatform : public IAlgUtils {
    private:
     const Units &units_;
     const int opId_;
+    const uint32_t spoiltCalls_;
     const std::vector<int> *bound_;
     size_t nextBound_ = 0;
     size_t nextUnit_ = 0;

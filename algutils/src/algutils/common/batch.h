@@ -9,9 +9,11 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <type_traits>
 
 #include "algutils/include/kepo_access.h"
+#include "algutils/src/algutils/common/spoilt_sources.h"
 
 namespace yra {
 
@@ -26,6 +28,24 @@ int forEachInBatch(uint32_t num, const Work &work) {
   return firstFailure;
 }
 
+// For batches that may work in place: where some pairs are done and others failed, dispatch is told if a source is
+// overwritten. Each list of sources has as many entries as there are destinations, or is null.
+template <class Handle, class Work>
+int forEachInBatch(std::initializer_list<std::common_type_t<const Handle *>> sources, uint32_t num, const Handle *dst,
+                   const Work &work) {
+  uint32_t done = 0;
+  const int firstFailure = forEachInBatch(num, [&](uint32_t i) -> int {
+    const int status = work(i);
+    if (status == 0) ++done;
+    return status;
+  });
+  if (firstFailure == 0 || done == 0) return firstFailure;
+  for (const Handle *const src : sources) {
+    if (src) failedAfterWrite(src, num, dst);
+  }
+  return firstFailure;
+}
+
 struct PairAccess {
   Extent src = Extent::whole;
   Extent dst = Extent::whole;
@@ -36,7 +56,7 @@ struct PairAccess {
 // failure. A pair with a null address fails with -1.
 template <class Work>
 int forEachPair(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *dst, PairAccess access, const Work &work) {
-  return forEachInBatch(num, [&](uint32_t i) -> int {
+  return forEachInBatch({src}, num, dst, [&](uint32_t i) -> int {
     const MatrixWindow from = openMatrix(src[i], Access::read, access.src);
     const MatrixWindow to = openMatrix(dst[i], access.dstAccess, access.dst);
     if (!from.data || !to.data) return -1;

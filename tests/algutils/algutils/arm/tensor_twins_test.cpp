@@ -49,8 +49,9 @@ TEST_F(Twins, ConversionKeepsToItsRowsAndChannels) {
 TEST_F(Twins, ConversionRefusesWholeBatches) {
   Tensor floats({2, 2}, {1, 2, 3, 4}), first({2, 2}, KEPO_MATRIX_8U), halves({2, 2}, KEPO_MATRIX_16F);
   Tensor scaled({2, 2}, KEPO_MATRIX_16S, {}, 0.5), turned({2, 2}, KEPO_MATRIX_32F, {1, 0});
-  const std::tuple<kepo_matrix_t, kepo_matrix_t, int> seconds[] = {
-      {scaled, floats, -1}, {floats, scaled, -3}, {halves, floats, -3}, {floats, turned, -1}, {scaled, scaled, 0}};
+  const std::tuple<kepo_matrix_t, kepo_matrix_t, int> seconds[] = {{scaled, floats, -1}, {floats, scaled, -3},
+                                                                   {halves, floats, -3}, {floats, turned, -1},
+                                                                   {scaled, scaled, -1}, {floats, floats, 0}};
   for (const auto &[src, dst, status] : seconds) {
     EXPECT_EQ(first.stored(), Values(4, 0));
     kepo_matrix_t sources[] = {floats, src}, results[] = {first, dst};

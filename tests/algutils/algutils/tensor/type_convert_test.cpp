@@ -376,6 +376,15 @@ TEST_F(TypeConvertEntryTest, ABatchThatFailsIsNotConvertedByOneUnitAfterTheOther
   EXPECT_EQ(value, 6);
 }
 
+TEST_F(TypeConvertEntryTest, OnlyAPlainMatrixIsItsOwnConversion) {
+  float value = 3;
+  const Matrix matrix = make({1}, T(32F), {}, &value);
+  EXPECT_EQ(enter(matrix, matrix), 0);
+  KEPO_Matrix_SetScaleAndBias(matrix.get(), 0.5f, 0);
+  EXPECT_EQ(enter(matrix, matrix), -1);
+  EXPECT_EQ(value, 3);
+}
+
 TEST_F(TypeConvertEntryTest, RefusalsNameTheCondition) {
   const Matrix matrix = make({4, 3, 8}, T(8U)), other = make({4, 3, 8}, T(8U));
   const auto refused = [&](int status, const char *condition) {

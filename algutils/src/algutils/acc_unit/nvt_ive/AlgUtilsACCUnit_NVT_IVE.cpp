@@ -3,6 +3,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/spoilt_sources.h"
 #include "platform/novatek/image_ops.h"
 
 namespace {
@@ -98,7 +99,9 @@ int AlgUtilsACCUnit_NVT_IVE::ImageCopy(const kepo_image_t *src, uint32_t num, ke
     if (KEPO_Image_ForEachMatrix(src[i], KEPO_Matrix_Read_HW, 0) != 0) return -1;
     if (KEPO_Image_ForEachMatrix(dst[i], KEPO_Matrix_Write_HW, 0) != 0) return -1;
   }
-  return ImageCopyIve_ROI(from, nullptr, to, nullptr, num);
+  const int status = ImageCopyIve_ROI(from, nullptr, to, nullptr, num);
+  if (status != 0 && num > 1) yra::failedAfterWrite(src, num, dst);
+  return status;
 }
 
 int AlgUtilsACCUnit_NVT_IVE::MatrixCopy(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
@@ -110,7 +113,9 @@ int AlgUtilsACCUnit_NVT_IVE::MatrixCopy(const kepo_matrix_t *src, uint32_t num, 
   for (uint32_t i = 0; i < num; ++i) {
     if (!announce(src[i], dst[i])) return -1;
   }
-  return Data2DCopy_Ive(from, to, static_cast<int32_t>(num));
+  const int status = Data2DCopy_Ive(from, to, static_cast<int32_t>(num));
+  if (status != 0 && num > 1) yra::failedAfterWrite(src, num, dst);
+  return status;
 }
 
 int AlgUtilsACCUnit_NVT_IVE::DilateErode(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
@@ -123,8 +128,9 @@ int AlgUtilsACCUnit_NVT_IVE::DilateErode(const kepo_matrix_t *src, uint32_t num,
     if (nvt::checkDilateErode(from[i], to[i]) != 0) return -1;
   }
   for (uint32_t i = 0; i < num; ++i) {
-    if (!announce(src[i], dst[i]) || IVE_ImageProc_DilateErode(&from[i], &to[i], ctrl->templates, dilate) != 0)
-      return -1;
+    if (announce(src[i], dst[i]) && IVE_ImageProc_DilateErode(&from[i], &to[i], ctrl->templates, dilate) == 0) continue;
+    if (i > 0) yra::failedAfterWrite(src, num, dst);
+    return -1;
   }
   return 0;
 }

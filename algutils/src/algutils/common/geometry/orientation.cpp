@@ -135,6 +135,7 @@ int flipImage(kepo_image_t src, kepo_image_t dst, const zqyra_alg_utils_image_fl
   const ImageView to = openPlanes(dst, Access::write, ctrl.dst_roi);
   if (!from || from.count != to.count) return -1;
   for (int k = 0; k < from.count; ++k) {
+    // No plane is larger than the first, so the copies of the others find their memory.
     if (!separate(from.planes[k], to.planes[k])) return -1;
     const ImagePlane in = from.planes[k], out = upsideDown(to.planes[k], ctrl.vertical_flip);
     if (ctrl.horizontal_flip) {

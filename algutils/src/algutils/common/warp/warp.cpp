@@ -3,6 +3,7 @@
 #include "algutils/include/colorspace.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/filter/planes.h"
 
 namespace yra::warp {
@@ -66,15 +67,15 @@ int warpMatrices(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M,
     if (!describesMap(M[i], kind, ctrl.flags) || KEPO_Matrix_Type(src[i]) != KEPO_Matrix_Type(dst[i])) return -1;
     if (KEPO_Matrix_Step(src[i]) < 1 || KEPO_Matrix_Step(dst[i]) < 1) return -1;
   }
-  for (uint32_t i = 0; i < num; ++i) {
+  return forEachInBatch({src}, num, dst, [&](uint32_t i) {
     Map map;
     if (!readMap(M[i], kind, ctrl.flags, map)) return -1;
     const bool holdFloats = KEPO_MATRIX_TYPE_BASE(KEPO_Matrix_Type(src[i])) == KEPO_MATRIX_32F;
     Planes planes{openPlane(src[i], Access::read), openPlane(dst[i], Access::write), holdFloats};
     if (!planes.src.data || !planes.dst.data || !keepApart(planes)) return -1;
     warpPlane(planes, map, ctrl);
-  }
-  return 0;
+    return 0;
+  });
 }
 
 bool isServedColorSpace(int kepoColorSpace) {
@@ -94,6 +95,7 @@ int warpImage(kepo_image_t src, kepo_matrix_t M, kepo_image_t dst, const zqyra_a
   for (int k = 0; k < from.count; ++k) {
     std::copy(ctrl.borderValue + k, ctrl.borderValue + 4, planeCtrl.borderValue);
     Planes planes{from.planes[k], to.planes[k], holdFloats};
+    // No plane is larger than the first, so the copies of the others find their memory.
     if (!keepApart(planes)) return -1;
     warpPlane(planes, k == 0 ? map : chromaMap, planeCtrl);
   }

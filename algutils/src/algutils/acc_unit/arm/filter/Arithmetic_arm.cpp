@@ -107,7 +107,7 @@ int AlgUtilsACCUnit_ARM::Arithmetic(const kepo_matrix_t *src1, const kepo_matrix
     if (!rowOf(type, ctrl->mode) || type != uint32_t(KEPO_Matrix_Type(dst[i]))) return -1;
     if (!canCombine(src1, src2, dst, i, *ctrl)) return -1;
   }
-  return forEachInBatch(num, [&](uint32_t i) {
+  return forEachInBatch({src1, src2}, num, dst, [&](uint32_t i) {
     return combineRows(src1, src2, dst, i, *ctrl, rowOf(KEPO_Matrix_Type(src1[i]), ctrl->mode)) == 0 ? 0 : -1;
   });
 }

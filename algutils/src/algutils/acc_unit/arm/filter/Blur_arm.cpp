@@ -165,7 +165,7 @@ class Job {
       return pipeline.run(from, to);
     };
     return forEachPairWithFallback(
-        num_, [&](uint32_t i) { return forEachPlanePair(src_ + i, 1, dst_ + i, InPlace::needsCopy, pair); },
+        src_, num_, dst_, [&](uint32_t i) { return forEachPlanePair(src_ + i, 1, dst_ + i, InPlace::needsCopy, pair); },
         [&](uint32_t i) { return unit_.AlgUtilsACCUnit::Blur(src_ + i, 1, dst_ + i, &ctrl_); });
   }
 

@@ -91,7 +91,7 @@ int AlgUtilsACCUnit_ARM::DilateErode(const kepo_matrix_t *src, uint32_t num, kep
     return (dilate ? dilate_u8_arm : erode_u8_arm)(from, to, element);
   };
   return forEachPairWithFallback(
-      num,
+      src, num, dst,
       [&](uint32_t i) {
         return yra::filter::forEachPlanePair(src + i, 1, dst + i, yra::filter::InPlace::needsCopy, filter);
       },

@@ -56,7 +56,7 @@ int laplacian_arm(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num,
     return laplacian_pipeline_arm(from, to, param);
   };
   return forEachPairWithFallback(
-      num, [&](uint32_t i) { return forEachPlanePair(src + i, 1, dst + i, InPlace::needsCopy, pair); },
+      src, num, dst, [&](uint32_t i) { return forEachPlanePair(src + i, 1, dst + i, InPlace::needsCopy, pair); },
       [&](uint32_t i) { return unit.AlgUtilsACCUnit::Laplacian(src + i, 1, dst + i, &param); });
 }
 
@@ -66,10 +66,12 @@ int AlgUtilsACCUnit_ARM::Laplacian(const kepo_matrix_t *src, uint32_t num, kepo_
   return covers(src, num, dst, *param) ? laplacian_arm(*this, src, num, dst, *param) : -1;
 }
 
-// The second step is tested first: tmp may be the source, which the next unit would then blur a second time.
+// The second step is tested first: tmp may be the source, and once that is blurred, no other unit can serve.
 int AlgUtilsACCUnit_ARM::LoG(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *tmp, kepo_matrix_t *dst,
                              zqyra_alg_utils_blur_param_tag *blur_param, Param *laplace_param) {
   if (!covers(tmp, num, dst, *laplace_param)) return -1;
-  const int status = Blur(src, num, tmp, blur_param);
-  return status != 0 ? status : laplacian_arm(*this, tmp, num, dst, *laplace_param);
+  if (const int status = Blur(src, num, tmp, blur_param)) return status;
+  const int status = laplacian_arm(*this, tmp, num, dst, *laplace_param);
+  if (status != 0) failedAfterWrite(src, num, tmp);
+  return status;
 }

@@ -74,7 +74,7 @@ int AlgUtilsACCUnit_ARM::ImageFlip(const kepo_image_t *src, uint32_t num, kepo_i
                                    zqyra_alg_utils_image_flip_param_tag *ctrl) {
   if (!std::all_of(src, src + num, yra::arm::isServed)) return -2;
   return yra::arm::forEachPairWithFallback(
-      num,
+      src, num, dst,
       [&](uint32_t i) { return yra::orientation::flipImage(src[i], dst[i], *ctrl, yra::arm::image_flip_kernels_arm); },
       [&](uint32_t i) { return AlgUtilsACCUnit::ImageFlip(src + i, 1, dst + i, ctrl); });
 }

@@ -8,6 +8,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/acc_unit/arm/pair_fallback.h"
 #include "algutils/src/algutils/common/warp/warp.h"
 
 namespace {
@@ -57,14 +58,18 @@ void warpPlane(const Planes &planes, const Map &map, const zqyra_alg_utils_warp_
   });
 }
 
+// portable(i) warps pair i on the portable unit.
+template <class Portable>
 int warpBatch(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M, kepo_matrix_t *dst,
-              const zqyra_alg_utils_warp_param_tag &ctrl, Kind kind) {
+              const zqyra_alg_utils_warp_param_tag &ctrl, Kind kind, const Portable &portable) {
   for (uint32_t i = 0; i < num; ++i) {
     const uint32_t type = KEPO_Matrix_Type(src[i]);
     if (type != KEPO_MATRIX_8UC1 && type != KEPO_MATRIX_8UC2 && type != KEPO_MATRIX_8UC3) return -2;
     if (!isServedSide(KEPO_Matrix_Cols(src[i])) || !isServedSide(KEPO_Matrix_Rows(src[i]))) return -1;
   }
-  return warpMatrices(src, num, M, dst, ctrl, kind, warpPlane);
+  return yra::arm::forEachPairWithFallback(
+      src, num, dst, [&](uint32_t i) { return warpMatrices(src + i, 1, M + i, dst + i, ctrl, kind, warpPlane); },
+      portable);
 }
 
 int checkImage(kepo_image_t image, kepo_matrix_t M, uint32_t flags) {
@@ -82,12 +87,14 @@ int checkImage(kepo_image_t image, kepo_matrix_t M, uint32_t flags) {
 
 int AlgUtilsACCUnit_ARM::WarpAffine(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M, kepo_matrix_t *dst,
                                     zqyra_alg_utils_warp_param_tag *ctrl) {
-  return warpBatch(src, num, M, dst, *ctrl, Kind::affine);
+  return warpBatch(src, num, M, dst, *ctrl, Kind::affine,
+                   [&](uint32_t i) { return AlgUtilsACCUnit::WarpAffine(src + i, 1, M + i, dst + i, ctrl); });
 }
 
 int AlgUtilsACCUnit_ARM::WarpPerspective(const kepo_matrix_t *src, uint32_t num, const kepo_matrix_t *M,
                                          kepo_matrix_t *dst, zqyra_alg_utils_warp_param_tag *ctrl) {
-  return warpBatch(src, num, M, dst, *ctrl, Kind::perspective);
+  return warpBatch(src, num, M, dst, *ctrl, Kind::perspective,
+                   [&](uint32_t i) { return AlgUtilsACCUnit::WarpPerspective(src + i, 1, M + i, dst + i, ctrl); });
 }
 
 int AlgUtilsACCUnit_ARM::WarpPerspectiveImage(const kepo_image_t *src, uint32_t num, const kepo_matrix_t *M,
@@ -95,8 +102,7 @@ int AlgUtilsACCUnit_ARM::WarpPerspectiveImage(const kepo_image_t *src, uint32_t 
   for (uint32_t i = 0; i < num; ++i) {
     if (const int status = checkImage(src[i], M[i], ctrl->flags)) return status;
   }
-  for (uint32_t i = 0; i < num; ++i) {
-    if (const int status = warpImage(src[i], M[i], dst[i], *ctrl, warpPlane)) return status;
-  }
-  return 0;
+  return yra::arm::forEachPairWithFallback(
+      src, num, dst, [&](uint32_t i) { return warpImage(src[i], M[i], dst[i], *ctrl, warpPlane); },
+      [&](uint32_t i) { return AlgUtilsACCUnit::WarpPerspectiveImage(src + i, 1, M + i, dst + i, ctrl); });
 }

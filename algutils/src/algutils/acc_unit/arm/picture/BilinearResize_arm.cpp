@@ -3,6 +3,7 @@
 #include "algutils/include/colorspace.h"
 #include "algutils/include/img_preprocess.h"
 #include "algutils/src/algutils/acc_unit/arm/picture/resize_planes.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/resize/picture_pair.h"
 
 namespace {
@@ -82,12 +83,11 @@ int AlgUtilsACCUnit_ARM::BilinearResize(const kepo_image_t *src, uint32_t num, k
     const auto pair = describe(i);
     if (!pair || !(haveSameSize(*pair) || canResize(*pair))) return -1;
   }
-  for (uint32_t i = 0; i < num; ++i) {
+  return yra::forEachInBatch({src}, num, dst, [&](uint32_t i) {
     const auto pair = yra::resize::announce(src[i], dst[i]) ? describe(i) : std::nullopt;
     if (!pair) return -1;
     const int status = haveSameSize(*pair) ? ZQYRA_ImageCopy_c(&pair->src, &pair->dst, 1, nullptr)
                                            : AlgUtilsImageResize_arm(*this, *pair);
-    if (status != 0) return -1;
-  }
-  return 0;
+    return status == 0 ? 0 : -1;
+  });
 }

@@ -33,7 +33,7 @@ int AlgUtilsACCUnit_ARM::CCL(const kepo_matrix_t *src, uint32_t num, int32_t con
                              kepo_matrix_t *labels, kepo_buffer_t *stats) {
   const auto holdsLabels = [](kepo_matrix_t matrix) { return isLabelType(KEPO_Matrix_Type(matrix)); };
   if (!arePlanesOf(src, num, KEPO_MATRIX_8U) || !std::all_of(labels, labels + num, holdsLabels)) return -1;
-  return forEachInBatch(num, [&](uint32_t i) {
+  return forEachInBatch({src}, num, labels, [&](uint32_t i) {
     return labelRegions(*this, src[i], labels[i], stats[i], {ccl_scan_runs_arm, connectivity, min_area});
   });
 }

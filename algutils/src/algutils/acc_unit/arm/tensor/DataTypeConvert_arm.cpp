@@ -5,6 +5,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/element_vectors.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/tensor/shared_rows.h"
 #include "algutils/src/algutils/common/tensor/strided_copy.h"
@@ -71,18 +72,19 @@ int checkPair(kepo_matrix_t src, kepo_matrix_t dst) {
 }  // namespace
 
 int AlgUtilsACCUnit_ARM::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
+  const auto isItsOwn = [=](uint32_t i) { return src[i] == dst[i] && !isQuantised(dst[i]); };
   for (uint32_t i = 0; i < num; ++i) {
-    if (const int status = src[i] == dst[i] ? 0 : checkPair(src[i], dst[i])) return status;
+    if (const int status = isItsOwn(i) ? 0 : checkPair(src[i], dst[i])) return status;
   }
-  // The next unit does all pairs again, so no access may be refused once one has been converted in place.
-  for (const bool converts : {false, true}) {
-    for (uint32_t i = 0; i < num; ++i) {
-      if (src[i] == dst[i]) continue;
-      const MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::active);
-      const MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::active);
-      if (!from.data || !to.data) return -1;
-      if (converts) convertPair(from, to);
-    }
-  }
-  return 0;
+  const auto open = [=](uint32_t i, bool converts) {
+    if (isItsOwn(i)) return 0;
+    const MatrixWindow from = yra::openMatrix(src[i], yra::Access::read, yra::Extent::active);
+    const MatrixWindow to = yra::openMatrix(dst[i], yra::Access::write, yra::Extent::active);
+    if (!from.data || !to.data) return -1;
+    if (converts) convertPair(from, to);
+    return 0;
+  };
+  // All accesses come first, so that the next unit can serve when one is refused.
+  const int status = yra::forEachInBatch(num, [&](uint32_t i) { return open(i, false); });
+  return status != 0 ? status : yra::forEachInBatch({src}, num, dst, [&](uint32_t i) { return open(i, true); });
 }

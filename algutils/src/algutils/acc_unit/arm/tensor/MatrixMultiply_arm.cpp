@@ -3,6 +3,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/src/algutils/acc_unit/arm/tensor/product_tile.h"
+#include "algutils/src/algutils/common/batch.h"
 
 namespace {
 
@@ -125,15 +126,10 @@ int AlgUtilsACCUnit_ARM::MatrixMultiply(const kepo_matrix_t *matA, uint32_t numA
       if (!prepare(*this, batch, p, *ctrl)) return -1;
     }
   }
-  for (uint32_t p = 0; p < batch.size(); ++p) {
+  return yra::forEachInBatch({ctrl->beta != 0 ? matC : nullptr}, batch.size(), matC, [&](uint32_t p) {
     const auto product = multiplyOf(batch, p);
-    if (!product) continue;
+    if (!product) return AlgUtilsACCUnit::MatrixMultiply(&batch.a(p), 1, &batch.b(p), 1, matC + p, ctrl);
     const Operands operands(batch, p, *ctrl);
-    if (!operands || product(*this, operands, *ctrl) != 0) return -1;
-  }
-  for (uint32_t p = 0; p < batch.size(); ++p) {
-    if (!multiplyOf(batch, p))
-      ALG_CHECK_STATUS(AlgUtilsACCUnit::MatrixMultiply(&batch.a(p), 1, &batch.b(p), 1, matC + p, ctrl));
-  }
-  return 0;
+    return operands && product(*this, operands, *ctrl) == 0 ? 0 : -1;
+  });
 }

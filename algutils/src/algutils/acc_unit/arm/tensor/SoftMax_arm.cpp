@@ -114,6 +114,6 @@ int AlgUtilsACCUnit_ARM::Approximate_SoftMax(const kepo_matrix_t *src, uint32_t 
   if (!std::equal(src, src + num, dst, takesTypes)) return -3;
   const Normalise inLanes = normaliseIn(mode);
   return yra::arm::forEachPairWithFallback(
-      num, [&](uint32_t i) { return inLanes ? forEachGroup(*this, src + i, 1, dst + i, axis, inLanes) : -1; },
+      src, num, dst, [&](uint32_t i) { return inLanes ? forEachGroup(*this, src + i, 1, dst + i, axis, inLanes) : -1; },
       [&](uint32_t i) { return AlgUtilsACCUnit::Approximate_SoftMax(src + i, 1, dst + i, axis, mode); });
 }

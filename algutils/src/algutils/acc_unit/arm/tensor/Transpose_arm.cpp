@@ -3,6 +3,7 @@
 
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/tensor/strided_copy.h"
 
 namespace {
@@ -26,20 +27,15 @@ bool isCovered(kepo_matrix_t src, kepo_matrix_t dst, const uint32_t *axis) {
 
 }  // namespace
 
-// The pairs that are not covered go to the portable kernel afterwards, unless they are all.
+// The pairs that are not covered go to the portable kernel, unless they are all.
 int AlgUtilsACCUnit_ARM::Transpose(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, const uint32_t *axis) {
   const auto hasFourDimensions = [](kepo_matrix_t matrix) { return KEPO_Matrix_Ndims(matrix) == kDims; };
   if (std::any_of(src, src + num, hasFourDimensions) && !isPermutation(axis)) return -2;
   uint32_t covered = 0;
-  for (uint32_t i = 0; i < num; ++i) {
-    if (!isCovered(src[i], dst[i], axis)) continue;
-    if (!yra::transposeActive(src[i], dst[i], axis)) return -1;
-    ++covered;
-  }
+  for (uint32_t i = 0; i < num; ++i) covered += isCovered(src[i], dst[i], axis);
   if (covered == 0) return -1;
-  for (uint32_t i = 0; covered < num && i < num; ++i) {
-    if (isCovered(src[i], dst[i], axis)) continue;
-    if (const int status = AlgUtilsACCUnit::Transpose(src + i, 1, dst + i, axis)) return status;
-  }
-  return 0;
+  return yra::forEachInBatch({src}, num, dst, [&](uint32_t i) {
+    if (!isCovered(src[i], dst[i], axis)) return AlgUtilsACCUnit::Transpose(src + i, 1, dst + i, axis);
+    return yra::transposeActive(src[i], dst[i], axis) ? 0 : -1;
+  });
 }

@@ -77,7 +77,8 @@ void logMissingMode(uint32_t type, uint32_t mode) {
 
 int AlgUtilsACCUnit::Arithmetic(const kepo_matrix_t *src1, const kepo_matrix_t *src2, uint32_t num, kepo_matrix_t *dst,
                                 zqyra_alg_utils_arithmetic_param_tag *ctrl) {
-  return forEachInBatch(num, [&, where = YRA_HERE](uint32_t i) {
+  const bool accumulates = ctrl->mode == ZQYRA_ALG_UTILS_ARITHMETIC_MODE_MULACC;
+  return forEachInBatch({src1, src2, accumulates ? dst : nullptr}, num, dst, [&, where = YRA_HERE](uint32_t i) {
     const uint32_t srcType = KEPO_Matrix_Type(src1[i]), dstType = KEPO_Matrix_Type(dst[i]);
     ArithmeticRow row = nullptr;
     if (ctrl->mode == ZQYRA_ALG_UTILS_ARITHMETIC_MODE_ABS) {

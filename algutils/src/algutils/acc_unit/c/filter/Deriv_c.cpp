@@ -40,6 +40,9 @@ int AlgUtilsACCUnit::LoG(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *
     return status;
   }
   status = Laplacian(tmp, num, dst, laplace_param);
-  if (status != 0) ALG_LOG_ERR("Laplacian failed, ret: %d\n", status);
+  if (status != 0) {
+    ALG_LOG_ERR("Laplacian failed, ret: %d\n", status);
+    failedAfterWrite(src, num, tmp);
+  }
   return status;
 }

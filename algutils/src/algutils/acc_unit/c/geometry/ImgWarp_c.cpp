@@ -4,6 +4,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/warp/warp.h"
 
 namespace {
@@ -67,9 +68,8 @@ int AlgUtilsACCUnit::WarpPerspective(const kepo_matrix_t *src, uint32_t num, con
 int AlgUtilsACCUnit::WarpPerspectiveImage(const kepo_image_t *src, uint32_t num, const kepo_matrix_t *M,
                                           kepo_image_t *dst, zqyra_alg_utils_warp_param_tag *ctrl) {
   ALG_LOG_INFO("[AlgUtilsACCUnit_C]\n");
-  for (uint32_t i = 0; i < num; ++i) {
-    ALG_CHECK_STATUS(checkImage((YRA_HERE), src[i], M[i], ctrl->flags));
-    ALG_CHECK_STATUS(warpImage(src[i], M[i], dst[i], *ctrl, remap));
-  }
-  return 0;
+  return yra::forEachInBatch({src}, num, dst, [&, where = YRA_HERE](uint32_t i) {
+    const int status = checkImage(where, src[i], M[i], ctrl->flags);
+    return status != 0 ? status : warpImage(src[i], M[i], dst[i], *ctrl, remap);
+  });
 }

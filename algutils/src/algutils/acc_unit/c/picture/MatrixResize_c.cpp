@@ -4,6 +4,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/plane_resize.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/resize/matrix_planes.h"
 
 namespace {
@@ -123,8 +124,7 @@ int AlgUtilsACCUnit::MatrixResize(const kepo_matrix_t *src, uint32_t num, kepo_m
   for (uint32_t i = 0; i < num; ++i) {
     if (!isResizable(YRA_HERE, src[i], i)) return -1;
   }
-  for (uint32_t i = 0; i < num; ++i) {
-    ALG_CHECK_STATUS(resizePair(YRA_HERE, src[i], dst[i], method == ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST));
-  }
-  return 0;
+  return yra::forEachInBatch({src}, num, dst, [&, where = YRA_HERE](uint32_t i) {
+    return resizePair(where, src[i], dst[i], method == ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST);
+  });
 }

@@ -30,7 +30,7 @@ int CCL_c(AlgUtilsACCUnit &unit, const kepo_matrix_t *src, uint32_t num, int con
     ALG_LOG_ERR("src type support u8c1 and u16c1, %d is not supported\n", type);
     return -1;
   }
-  return forEachInBatch(num, [&](uint32_t i) {
+  return forEachInBatch({src}, num, labels, [&](uint32_t i) {
     const ScanRuns scan =
         KEPO_Matrix_Type(src[i]) == KEPO_MATRIX_8U ? scanRuns<Word<uint8_t>> : scanRuns<Word<uint16_t>>;
     return labelRegions(unit, src[i], labels[i], stats[i], {scan, connectivity, minArea});

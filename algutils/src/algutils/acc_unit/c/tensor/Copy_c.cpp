@@ -15,7 +15,7 @@ bool openRegion(kepo_image_t image, yra::Access access, zqyra_pic_tag &picture) 
 }  // namespace
 
 int AlgUtilsACCUnit::ImageCopy(const kepo_image_t *src, uint32_t num, kepo_image_t *dst) {
-  return yra::forEachInBatch(num, [&](uint32_t i) {
+  return yra::forEachInBatch({src}, num, dst, [&](uint32_t i) {
     zqyra_pic_tag from, to;
     if (!openRegion(src[i], yra::Access::read, from) || !openRegion(dst[i], yra::Access::write, to)) return -1;
     return ZQYRA_ImageCopyExt_c(&from, nullptr, &to, nullptr, 1, nullptr);

@@ -7,6 +7,7 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/numbers.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/element_types.h"
 #include "algutils/src/algutils/common/tensor/shared_rows.h"
 #include "algutils/src/algutils/common/tensor/strided_copy.h"
@@ -162,22 +163,20 @@ int convert(yra::Where where, const Side &from, const Side &to) {
 
 }  // namespace
 
-// A pair whose types or channels do not suit is left out. A matrix without access, or a source that is itself
-// quantised, ends the call.
+// A matrix that is not quantised is its own conversion. A pair whose types or channels do not suit is left out. A
+// matrix without access, or a source that is itself quantised, ends the call.
 int AlgUtilsACCUnit::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst) {
-  int status = 0;  // the first failure
-  for (uint32_t i = 0; i < num; ++i) {
-    if (src[i] == dst[i]) continue;  // a matrix is its own conversion, quantised or not
+  bool ended = false;
+  return yra::forEachInBatch({src}, num, dst, [&, where = YRA_HERE](uint32_t i) {
+    if (ended) return -1;
     const Side from(src[i], yra::Access::read);
     const Side to(dst[i], yra::Access::write);
-    if (!from.window.data || !to.window.data) return status != 0 ? status : -1;
-    if (!to.quantised() && sameView(from.window, to.window)) continue;
-    if (from.quantised()) {
-      ALG_LOG_ERR("Not support scale with src matrix! \n");
-      return status != 0 ? status : -1;
-    }
-    const int result = convert(YRA_HERE, from, to);
-    if (status == 0) status = result;
-  }
-  return status;
+    ended = !from.window.data || !to.window.data;
+    if (ended) return -1;
+    if (!to.quantised() && sameView(from.window, to.window)) return 0;
+    ended = from.quantised();
+    if (!ended) return convert(where, from, to);
+    ALG_LOG_ERR_AT(where, "Not support scale with src matrix! \n");
+    return -1;
+  });
 }

@@ -45,7 +45,7 @@ auto multiplyOf(uint32_t a, uint32_t b, uint32_t c) -> decltype(&multiply<float,
 int AlgUtilsACCUnit::MatrixMultiply(const kepo_matrix_t *matA, uint32_t numA, const kepo_matrix_t *matB, uint32_t numB,
                                     kepo_matrix_t *matC, Param *ctrl) {
   const Batch batch{matA, numA, matB, numB, matC};
-  return yra::forEachInBatch(batch.size(), [&, where = YRA_HERE](uint32_t p) {
+  return yra::forEachInBatch({ctrl->beta != 0 ? matC : nullptr}, batch.size(), matC, [&, where = YRA_HERE](uint32_t p) {
     const Operands operands(batch, p, *ctrl);
     if (!operands) return -1;
     const uint32_t typeA = KEPO_Matrix_Type(batch.a(p)), typeB = KEPO_Matrix_Type(batch.b(p));

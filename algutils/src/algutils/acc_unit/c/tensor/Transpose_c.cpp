@@ -4,6 +4,7 @@
 #include "algutils/include/alg_log.h"
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/algutils/common/batch.h"
 #include "algutils/src/algutils/common/tensor/strided_copy.h"
 
 namespace {
@@ -40,10 +41,9 @@ int Transpose_common(kepo_matrix_t src, kepo_matrix_t dst, const uint32_t *axis)
 }  // namespace
 
 int AlgUtilsACCUnit::Transpose(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst, const uint32_t *axis) {
-  for (uint32_t i = 0; i < num; ++i) {
-    if (Transpose_common(src[i], dst[i], axis) == 0) continue;
+  return yra::forEachInBatch({src}, num, dst, [&](uint32_t i) {
+    if (Transpose_common(src[i], dst[i], axis) == 0) return 0;
     KEPO_Matrix_SetActiveRange(dst[i], 0, 0, 0);
     return -1;
-  }
-  return 0;
+  });
 }
