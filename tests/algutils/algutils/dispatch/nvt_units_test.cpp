@@ -265,11 +265,14 @@ TEST_F(NvtUnits, DilateAndErodeWithMasksOfFiveByFive) {
   EXPECT_EQ(dst.at(10, 20), int(Matrix::kOld));
 
   nvt_host::reset();
-  zqyra_alg_utils_dilate_erode_param_tag small = param, noMask = param, offCentre = param;
+  zqyra_alg_utils_dilate_erode_param_tag small = param, noMask = param, offCentre = param, corner = param;
   small.kernel_x = 3;
   noMask.templates = nullptr;
   offCentre.point_x = 0;
-  for (zqyra_alg_utils_dilate_erode_param_tag *bad : {&small, &noMask, &offCentre}) {
+  uint8_t unlikeTheFirst[25] = {};  // the engine has no last element
+  unlikeTheFirst[24] = 1;
+  corner.templates = unlikeTheFirst;
+  for (zqyra_alg_utils_dilate_erode_param_tag *bad : {&small, &noMask, &offCentre, &corner}) {
     EXPECT_EQ(ive_.DilateErode(from, 1, to, bad, 1), -1);
   }
   kepo_matrix_t twice[] = {src, src}, thenInPlace[] = {dst, src};

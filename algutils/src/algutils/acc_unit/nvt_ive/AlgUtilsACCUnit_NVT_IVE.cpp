@@ -121,6 +121,8 @@ int AlgUtilsACCUnit_NVT_IVE::MatrixCopy(const kepo_matrix_t *src, uint32_t num, 
 int AlgUtilsACCUnit_NVT_IVE::DilateErode(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                          zqyra_alg_utils_dilate_erode_param_tag *ctrl, int32_t dilate) {
   if (ctrl->kernel_x != 5 || ctrl->kernel_y != 5 || !ctrl->templates) return -1;
+  // The engine gets 24 elements, and takes the first for the last.
+  if (ctrl->templates[24] != ctrl->templates[0]) return -1;
   if (!isCentred(ctrl->point_x) || !isCentred(ctrl->point_y)) return -1;
   auto *const from = recordPairs<zqyra_pic_tag>(*this, num), *const to = from + num;
   for (uint32_t i = 0; i < num; ++i) {
