@@ -177,6 +177,16 @@ TEST_F(Twins, MedianHandsOnOtherWindowsAndTypes) {
   }
 }
 
+TEST_F(Twins, MedianOfAPairDoesNotDependOnItsNeighbour) {
+  Tensor bytes({5, 5}, k8U), alone({5, 5}, k8U), beside({5, 5}, k8U), shorts({5, 5}, k16S), results({5, 5}, k16S);
+  scatter(bytes, 0, 255);
+  zqyra_alg_utils_medianblur_param_tag ctrl{nullptr, 2, 3, 3, -1, -1, {}};
+  ASSERT_EQ(arm.MedianBlur(bytes.list(), 1, alone.list(), &ctrl), 0);
+  kepo_matrix_t sources[] = {bytes, shorts}, both[] = {beside, results};
+  ASSERT_EQ(arm.MedianBlur(sources, 2, both, &ctrl), 0);
+  EXPECT_EQ(beside.stored(), alone.stored());
+}
+
 TEST_F(Twins, SobelAtEveryBorderAndHandedOn) {
   for (const uint32_t border : {0, 1, 2, 3, 4, 16}) {
     for (const int dx : {0, 1}) {

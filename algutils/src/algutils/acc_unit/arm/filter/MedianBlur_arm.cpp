@@ -142,17 +142,18 @@ int filterMedian(const MatrixWindow &src, const MatrixWindow &dst, uint32_t side
 
 }  // namespace
 
-// No other unit is tried after this one, so it hands on what it does not cover.
+// No other unit is tried after this one, so it hands on the pairs that it does not cover. Each goes alone: the portable
+// kernel treats the margins in another way, which must not depend on a pair's neighbours.
 int AlgUtilsACCUnit_ARM::MedianBlur(const kepo_matrix_t *src, uint32_t num, kepo_matrix_t *dst,
                                     zqyra_alg_utils_medianblur_param_tag *ctrl) {
-  bool covered = isCentredSquare(*ctrl);
-  for (uint32_t i = 0; i < num && covered; ++i) {
-    const uint32_t type = KEPO_Matrix_Type(src[i]);
-    covered = (type == KEPO_MATRIX_8U || type == KEPO_MATRIX_32F) && KEPO_Matrix_Type(dst[i]) == type;
-  }
-  if (!covered) return AlgUtilsACCUnit::MedianBlur(src, num, dst, ctrl);
   const auto pair = [ctrl](const MatrixWindow &from, const MatrixWindow &to, uint32_t) {
     return filterMedian(from, to, ctrl->kernel_x);
   };
-  return forEachPlanePair(src, num, dst, InPlace::needsCopy, pair);
+  return forEachInBatch({src}, num, dst, [&](uint32_t i) {
+    const uint32_t type = KEPO_Matrix_Type(src[i]);
+    const bool covered = isCentredSquare(*ctrl) && (type == KEPO_MATRIX_8U || type == KEPO_MATRIX_32F) &&
+                         KEPO_Matrix_Type(dst[i]) == type;
+    return covered ? forEachPlanePair(src + i, 1, dst + i, InPlace::needsCopy, pair)
+                   : AlgUtilsACCUnit::MedianBlur(src + i, 1, dst + i, ctrl);
+  });
 }
