@@ -70,13 +70,12 @@ int ZQYRA_OPU_UpdateChannel_CreateAndBindPartAlg(Obj &obj, Channel &channel, con
   Channel::PartAlg *part = std::find_if(channel.partAlgs.begin(), channel.partAlgs.end(), isCameras);
   const bool known = part != channel.partAlgs.end();
   if (update == Update::kDelete) {
-    if (!known || !part->handle) {
-      OPU_WARN("alg handle for %d is NULL for channel %d", kId, cameraId);
-    } else if (const int status = deleteInstance(obj, channel, kId, part->handle)) {
-      return OPU_FAIL(status, "delete alg %d in channel %d failed, status:%d", kId, cameraId, status);
-    }
-    channel.partAlgs.removeIf(isCameras);
-    return 0;
+    void *const handle = known ? part->handle : nullptr;
+    channel.partAlgs.removeIf(isCameras);  // The link forgets an instance even when its end fails.
+    if (!handle) return OPU_WARN("alg handle for %d is NULL for channel %d", kId, cameraId), 0;
+    const int status = deleteInstance(obj, channel, kId, handle);
+    if (status != 0) OPU_ERR("delete alg %d in channel %d failed, status:%d", kId, cameraId, status);
+    return status;
   }
   if (!known && channel.partAlgs.full()) return OPU_FAIL(kFailed, "no room for alg %d of channel %d", kId, cameraId);
   if (!known) part = &channel.partAlgs.add({kId, nullptr, cameraId});

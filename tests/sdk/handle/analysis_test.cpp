@@ -181,6 +181,17 @@ TEST_F(Analysis, EachAlgorithmIsMadeForItsChannelOrItsCameraAndGoesWithIt) {
   EXPECT_STREQ(version.feature_version->entries[1].name, "third");
 }
 
+TEST_F(Analysis, ACameraCanBeDisabledAgainAfterItsInstanceHasEndedBadly) {
+  pipeline = perCamera("OD_YRA_CNN") + "," + shared("MOTION_DETECTION");
+  caps.max_channel_nr = 1;
+  start();
+  process(picture(5, 0));
+  algorithms.deletionStatus = -1;
+  EXPECT_EQ(disableCamera(5), -1);
+  EXPECT_EQ(disableCamera(5), 0);
+  EXPECT_EQ(process(picture(6, 0)).obj_num, 1u);
+}
+
 TEST_F(Analysis, AFlushReachesTheInstancesOfItsCameraAlone) {
   pipeline = R"({"algName": "ZQYRA_KMT_ALGID_OD_YRA_CNN", "instMode": 1},)" + shared("MOTION_DETECTION") + "," +
              perCamera("OT_YRA_CNN");

@@ -22,7 +22,7 @@ int describe(zqyra_sdk_alg_desc_s *desc) {
   desc->Delete = [](void *handle) {
     --algorithms->alive[idOf(handle)];
     delete static_cast<uint32_t *>(handle);
-    return 0;
+    return algorithms->deletionStatus;
   };
   desc->Control = [](void *handle, void *param) {
     if (algorithms->onControl) algorithms->onControl(idOf(handle), *static_cast<const yra::opu::AlgControl *>(param));

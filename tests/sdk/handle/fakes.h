@@ -64,6 +64,7 @@ class FakeAlgorithms {
   std::map<uint32_t, int> alive;
   uint32_t absent = 0;  // has no module
   int refuseCreations = 0;
+  int deletionStatus = 0;
   std::function<void(uint32_t id, const yra::opu::CreateInfo &info)> onCreate;
   std::function<void(uint32_t id, const yra::opu::AlgControl &control)> onControl;
   std::function<void(uint32_t id, const zqyra_sdk_metabuf_s &frame)> onFrame;
