@@ -568,9 +568,9 @@ typedef struct zqyra_kmt_size_range_t {
   uint8_t reserved[104];
 } zqyra_kmt_size_range_t;
 
-/* An object is reported when it fits a range. The set is the detector's: another camera's set replaces it, and it
-   outlives its camera. It goes with the detector, which is made anew for another scene or image type, and with
-   "runmode" 1 also for another width or colour space of the pictures. */
+/* An object of the camera is reported when it fits a range. The detector holds one such set: another camera's replaces
+   it, and the end of its camera doesn't. It goes with the detector, which is made anew for another scene or image type.
+   With "runmode" 1 it also goes with the camera, and when the pictures' width or colour space changes. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
@@ -1109,8 +1109,8 @@ struct yra_handle_t {
   /* Feeds 1 to max_channel_nr pictures in I420, NV12 or NV21, of any cameras. A call that is refused as a whole (wrong
      arguments, no initialisation set, a disabled handle) takes no picture. Otherwise each picture comes back through
      the release-image callback, and each has a result unless it is refused: a bad record, one camera too many, or the
-     camera and index of a frame still in flight. A refused picture does not fail the call, and a call that fails
-     later on has released its pictures.
+     camera and index of a frame still in flight. A refused picture does not fail the call. A call that fails
+     later on releases its pictures too; in asynchronous mode some may still have results.
 
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
