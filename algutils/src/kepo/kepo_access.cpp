@@ -1,11 +1,10 @@
 #include "algutils/include/kepo_access.h"
 
-#include <algorithm>
-
 #include "algutils/include/alg_log.h"
 #include "algutils/include/kepo_buffer.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/src/kepo/plain_functions.h"
 #include "algutils/src/kepo/plane_places.h"
 
 namespace {
@@ -82,8 +81,8 @@ yra::ImageView yra::openImage(kepo_image_t image, Access access) {
 
 yra::MatrixWindow yra::locateMatrix(kepo_matrix_t matrix, Side side) {
   MatrixWindow window{locate(matrix, side), matrix->ndim(), matrix->type(), KEPO_MATRIX_TYPE_CHANNEL(matrix->type())};
-  int order[KEPO_MATRIX_MAX_DIMS] = {0, 1, 2, 3, 4};
-  std::stable_sort(order, order + window.ndims, [&](int a, int b) { return matrix->stepi(a) > matrix->stepi(b); });
+  int32_t order[KEPO_MATRIX_MAX_DIMS];
+  sortByStep(order, window.ndims, matrix->sizes(), matrix->steps());
   for (int d = 0; d < window.ndims; ++d) {
     window.sizes[d] = matrix->size(order[d]);
     window.steps[d] = matrix->stepi(order[d]);

@@ -9,23 +9,10 @@ namespace {
 
 using yra::Where;
 
-// The dimensions from the largest step to the smallest. One of size 1 stands behind others of its step.
-void sortByStep(int32_t order[], int32_t ndims, const int32_t sizes[], const int32_t steps[]) {
-  const auto before = [&](int32_t a, int32_t b) {
-    return steps[a] != steps[b] ? steps[a] > steps[b] : sizes[a] > 1 && sizes[b] == 1;
-  };
-  // By insertion, since std::stable_sort would allocate at every re-creation.
-  for (int d = 0; d < ndims; ++d) {
-    int at = d;
-    for (; at > 0 && before(d, order[at - 1]); --at) order[at] = order[at - 1];
-    order[at] = d;
-  }
-}
-
 // Any dimension may be the innermost.
 int checkStorageOrder(Where where, int32_t ndims, const int32_t sizes[], const int32_t steps[], uint32_t type) {
   int32_t order[SyncMatrix::max_dim];
-  sortByStep(order, ndims, sizes, steps);
+  yra::sortByStep(order, ndims, sizes, steps);
   ALG_CHECK_AT(where, steps[order[ndims - 1]] >= SyncMatrix::element_size(type),
                "steps[storage_order[ndims - 1]] >= SyncMatrix::element_size(type)");
   for (int d = ndims - 2; d >= 0; --d) {
@@ -68,6 +55,18 @@ int reCreate(Where where, SyncMatrix &matrix, const std::optional<MatrixLayout> 
 }
 
 }  // namespace
+
+void yra::sortByStep(int32_t order[], int32_t ndims, const int32_t sizes[], const int32_t steps[]) {
+  const auto before = [&](int32_t a, int32_t b) {
+    return steps[a] != steps[b] ? steps[a] > steps[b] : sizes[a] > 1 && sizes[b] == 1;
+  };
+  // By insertion, since std::stable_sort would allocate.
+  for (int d = 0; d < ndims; ++d) {
+    int at = d;
+    for (; at > 0 && before(d, order[at - 1]); --at) order[at] = order[at - 1];
+    order[at] = d;
+  }
+}
 
 int yra::checkFallingSteps(Where where, int32_t ndims, const int32_t sizes[], const int32_t steps[], uint32_t type) {
   ALG_CHECK_AT(where, steps[ndims - 1] >= SyncMatrix::element_size(type),

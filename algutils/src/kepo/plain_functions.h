@@ -97,6 +97,9 @@
 
 namespace yra {
 
+// The dimensions from the largest step to the smallest. One of size 1 stands behind others of its step.
+void sortByStep(int32_t order[], int32_t ndims, const int32_t sizes[], const int32_t steps[]);
+
 // The flag of a creation, and the addresses that it asks for.
 int checkFlag(Where where, uint32_t flag);
 int checkAddresses(Where where, const void *ptr, const void *ptr_HW, uint32_t flag);

@@ -49,7 +49,7 @@ TEST_F(Resize, EntrySendsFloatsToInterpolation) {
   Tensor bytes({1, 2}, {3, 9}, KEPO_MATRIX_8U), moreBytes({1, 4}, KEPO_MATRIX_8U);
   Tensor floats({1, 1, 1, 2}, Floats{0.5f, 7}), moreFloats({1, 1, 2, 4});
   kepo_matrix_t src[] = {bytes, floats}, dst[] = {moreBytes, moreFloats};
-  ASSERT_EQ(ZQYRA_ALG_Utils_MatrixResize(handle, src, 2, dst, kNearest), 0);
+  expectNoAllocationOnceWarm([&] { return ZQYRA_ALG_Utils_MatrixResize(handle, src, 2, dst, kNearest); });
   EXPECT_EQ(moreBytes.stored(), (Values{3, 3, 9, 9}));
   EXPECT_EQ(moreFloats.stored(), (Values{0.5, 0.5, 7, 7, 0.5, 0.5, 7, 7}));
 
