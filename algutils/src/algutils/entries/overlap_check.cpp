@@ -26,15 +26,21 @@ Planes planesOf(kepo_image_t image, bool ofRegion, Side side) {
   const ImageView view = yra::locateImage(image, side);
   KEPO_Rect_t region{{0, 0}, {view.width - 1, view.height - 1}};
   if (ofRegion) KEPO_Image_GetROI(image, &region);
+  const yra::PlaneLayout &layout = yra::planeLayout(view.color_space);
   Planes planes{view.color_space, view.count, {}};
   for (int p = 0; p < view.count; ++p) {
     const ImagePlane &plane = view.planes[p];
     const uint32_t base = KEPO_MATRIX_TYPE_BASE(KEPO_Matrix_Type(KEPO_Image_Matrix(image, 0)));
     const uint32_t type = KEPO_MATRIX_MAKETYPE(base, plane.channels);
     const int64_t pixelBytes = KEPO_Matrix_ElementSizeFromType(type);
-    // Of a subsampled plane it is the same part.
-    const auto row = [&](int64_t y) { return static_cast<int>(y * plane.rows / view.height); };
-    const auto col = [&](int64_t x) { return static_cast<int>(x * plane.cols / view.width); };
+    // Of a subsampled plane it is the same part. Where the picture's size is odd, only the divisors tell which.
+    const yra::PlaneShape shape = p < layout.planes ? layout.plane[p] : yra::PlaneShape{};
+    const auto row = [&](int64_t y) {
+      return static_cast<int>(shape.rowDivisor ? y / shape.rowDivisor : y * plane.rows / view.height);
+    };
+    const auto col = [&](int64_t x) {
+      return static_cast<int>(shape.colDivisor ? x / shape.colDivisor : x * plane.cols / view.width);
+    };
     planes.plane[p] = {plane.row(row(region.ul.y)) + col(region.ul.x) * pixelBytes,
                        2,
                        type,

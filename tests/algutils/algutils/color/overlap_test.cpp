@@ -12,7 +12,7 @@ constexpr uint32_t I420 = ZQYRA_COLORSPACE_I420, NV12 = ZQYRA_COLORSPACE_NV12, G
                    RGB = ZQYRA_COLORSPACE_RGB24, BGR = ZQYRA_COLORSPACE_BGR24, RGBP = ZQYRA_COLORSPACE_RGB24P,
                    BGRP = ZQYRA_COLORSPACE_BGR24P, ARGB = ZQYRA_COLORSPACE_ARGB;
 
-// With a region of interest.
+// A region of interest, in 24 x 9 pixels: the last row has no chroma of its own.
 struct Picture {
   uint32_t space;
   int x = 0, y = 0, width = 24, height = 8;
@@ -20,7 +20,7 @@ struct Picture {
 
 yra::OwnedImage imageOver(Memory &memory, const Picture &picture) {
   zqyra_pic_tag tag{};
-  EXPECT_EQ(ZQYRA_ImageInit(&tag, 24, 8, picture.space, memory.data(), nullptr), 0);
+  EXPECT_EQ(ZQYRA_ImageInit(&tag, 24, 9, picture.space, memory.data(), nullptr), 0);
   yra::OwnedImage image;
   EXPECT_EQ(KEPO_Image_Create_FromZqyraPicImg(image.slot(), &tag, 0), 0);
   const KEPO_Rect_t region{{picture.x, picture.y}, {picture.x + picture.width - 1, picture.y + picture.height - 1}};
@@ -91,11 +91,12 @@ TEST_F(Overlap, ThePictureIsRightOrTheCallRefused) {
       {convert, {RGB, 0, 0, 13, 4}, {BGR, 11, 3, 13, 4}, true},
       {resize, {GRAY}, {GRAY, 4, 2, 8, 4}, true},
       {resizeWithCs, {RGB, 0, 0, 12, 8}, {RGB, 8, 0, 16, 8}, true},
+      {convert, {NV12, 4, 6, 4, 2}, {RGB, 2, 4, 4, 2}, true},
   };
   for (const auto &each : cases) {
     for (void *const on : {handle, chip}) {
       SCOPED_TRACE(testing::Message() << "case " << &each - cases << (on == chip ? " on the chip" : ""));
-      Memory before(4 * 24 * 8), shared, apart;
+      Memory before(4 * 24 * 9), shared, apart;
       std::generate(before.begin(), before.end(), [&] { return random(); });
       shared = apart = before;
       const auto run = [&](Memory &to) {
