@@ -10,10 +10,7 @@ namespace {
 
 thread_local uint32_t spoilt = 0;
 
-bool shareMemory(kepo_matrix_t a, kepo_matrix_t b) {
-  const auto overlapOn = [a, b](Side side) { return filter::overlap(locateMatrix(a, side), locateMatrix(b, side)); };
-  return a == b || overlapOn(Side::cpu) || overlapOn(Side::device);
-}
+using filter::shareMemory;
 
 bool shareMemory(kepo_image_t a, kepo_image_t b) {
   for (int i = 0; i < KEPO_Image_MatrixNumber(a); ++i) {

@@ -97,7 +97,3 @@ bool algutils::spoils(kepo_matrix_t dst, kepo_matrix_t src) {
     return overlap(from, to) && !liesOn(from, to);
   });
 }
-
-bool algutils::shareMemory(kepo_matrix_t a, kepo_matrix_t b) {
-  return holdsOnEitherSide([&](Side side) { return overlap(yra::locateMatrix(a, side), yra::locateMatrix(b, side)); });
-}

@@ -12,6 +12,4 @@ namespace algutils {
 bool spoils(kepo_image_t dst, bool dstRegion, kepo_image_t src, bool srcRegion);
 bool spoils(kepo_matrix_t dst, kepo_matrix_t src);
 
-bool shareMemory(kepo_matrix_t a, kepo_matrix_t b);
-
 }  // namespace algutils

@@ -169,7 +169,7 @@ TEST_F(Overlap, MatricesAndTheirBlocks) {
   number(tensor);
   zqyra_alg_utils_gridsample_param_tag ctrl{0, 0, 1};
   EXPECT_EQ(refusal(ZQYRA_ALG_Utils_GridSample(handle, tensor.list(), 1, tensor.list(), grid.list(), &ctrl)),
-            "!algutils::shareMemory(dst_mat[i], src_mat[i])");
+            "!yra::filter::shareMemory(dst_mat[i], src_mat[i])");
   EXPECT_EQ(ZQYRA_ALG_Utils_GridSample(handle, tensor.list(), 1, overGrid.slot(), grid.list(), &ctrl), 0);
   grid.forEach([&](const Ints &at) { EXPECT_EQ(grid.at(at), 8 + 9 * at[3]); });
 }

@@ -72,6 +72,11 @@ bool overlap(const MatrixWindow &a, const MatrixWindow &b) {
          meet(a, b, 0, static_cast<int64_t>(reinterpret_cast<uintptr_t>(b.data) - reinterpret_cast<uintptr_t>(a.data)));
 }
 
+bool shareMemory(kepo_matrix_t a, kepo_matrix_t b) {
+  const auto overlapOn = [a, b](Side side) { return overlap(locateMatrix(a, side), locateMatrix(b, side)); };
+  return a == b || overlapOn(Side::cpu) || overlapOn(Side::device);
+}
+
 bool overlapShifted(const MatrixWindow &a, const MatrixWindow &b) {
   return overlap(a, b) && !(a.data == b.data && std::equal(a.steps, a.steps + a.ndims, b.steps));
 }

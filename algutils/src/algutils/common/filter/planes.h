@@ -22,6 +22,8 @@ int64_t elementCount(kepo_matrix_t matrix);
 
 // Whether two matrices may share a byte. Blocks that stand side by side in a larger one do not.
 bool overlap(const MatrixWindow &a, const MatrixWindow &b);
+// The same for matrices whose access is not announced, by the addresses of the CPU and by those of the devices.
+bool shareMemory(kepo_matrix_t a, kepo_matrix_t b);
 // Whether they overlap other than element on element, which work element by element cannot bear.
 bool overlapShifted(const MatrixWindow &a, const MatrixWindow &b);
 

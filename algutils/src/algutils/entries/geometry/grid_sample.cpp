@@ -1,6 +1,7 @@
 // The entry point that samples tensors at the positions of a grid.
 #include "algutils/src/algutils/common/geometry/grid_sample.h"
 
+#include "algutils/src/algutils/common/filter/planes.h"
 #include "algutils/src/algutils/entries/entry.h"
 #include "algutils/src/algutils/entries/overlap_check.h"
 
@@ -36,7 +37,7 @@ int ZQYRA_ALG_Utils_GridSample(void *handle, const kepo_matrix_t *src_mat, int32
     ALG_CHECK(KEPO_Matrix_CheckStorageOrder(src_mat[i], storage_order) ==
               KEPO_Matrix_CheckStorageOrder(dst_mat[i], storage_order));
     ALG_CHECK_STATUS(yra::grid::checkBatchSizes(YRA_HERE, src_mat[i], dst_mat[i], grid_mat[i]));
-    ALG_CHECK(!algutils::shareMemory(dst_mat[i], src_mat[i]));
+    ALG_CHECK(!yra::filter::shareMemory(dst_mat[i], src_mat[i]));
     ALG_CHECK(!algutils::spoils(dst_mat[i], grid_mat[i]));
   }
   return algutils::run(handle, &AlgUtilsPlatform::GridSample, src_mat, num, dst_mat, grid_mat, ctrl);
