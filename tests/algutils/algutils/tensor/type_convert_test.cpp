@@ -378,10 +378,12 @@ TEST_F(TypeConvertEntryTest, ABatchThatFailsIsNotConvertedByOneUnitAfterTheOther
 
 TEST_F(TypeConvertEntryTest, OnlyAPlainMatrixIsItsOwnConversion) {
   float value = 3;
-  const Matrix matrix = make({1}, T(32F), {}, &value);
+  const Matrix matrix = make({1}, T(32F), {}, &value), plain = make({1}, T(32F), {}, &value);
   EXPECT_EQ(enter(matrix, matrix), 0);
+  EXPECT_EQ(enter(matrix, plain), 0);
   KEPO_Matrix_SetScaleAndBias(matrix.get(), 0.5f, 0);
   EXPECT_EQ(enter(matrix, matrix), -1);
+  EXPECT_EQ(enter(matrix, plain), -1);
   EXPECT_EQ(value, 3);
 }
 

@@ -173,7 +173,7 @@ int AlgUtilsACCUnit::DataTypeConvert(const kepo_matrix_t *src, uint32_t num, kep
     const Side to(dst[i], yra::Access::write);
     ended = !from.window.data || !to.window.data;
     if (ended) return -1;
-    if (!to.quantised() && sameView(from.window, to.window)) return 0;
+    if (!from.quantised() && !to.quantised() && sameView(from.window, to.window)) return 0;
     ended = from.quantised();
     if (!ended) return convert(where, from, to);
     ALG_LOG_ERR_AT(where, "Not support scale with src matrix! \n");
