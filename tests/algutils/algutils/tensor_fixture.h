@@ -18,6 +18,29 @@ using Values = std::vector<double>;
 using Floats = std::vector<float>;
 using Ints = std::vector<int>;
 
+// A handle for the chip, with all its engines. The operation may begin with a unit of choice.
+class ChipHandle {
+ public:
+  explicit ChipHandle(const char *operation = nullptr, const char *firstUnit = nullptr) {
+    kepo_grv_platform_config_t config{};
+    config.platform_type = 1;
+    config.device_switch_set = 1;
+    std::fill(std::begin(config.device_switch), std::end(config.device_switch), 1);
+    zqyra_alg_utils_create_param_tag param{&config, "chip", nullptr, 0, 0, {}};
+    EXPECT_EQ(ZQYRA_ALG_Utils_Create(&handle_, &param), 0);
+    if (firstUnit) {
+      EXPECT_EQ(ZQYRA_ALG_Utils_SetAccUnit(handle_, operation, firstUnit), 0);
+    }
+  }
+  ~ChipHandle() { EXPECT_EQ(ZQYRA_ALG_Utils_Destroy(handle_), 0); }
+  ChipHandle(const ChipHandle &) = delete;
+  ChipHandle &operator=(const ChipHandle &) = delete;
+  operator void *() const { return handle_; }
+
+ private:
+  void *handle_ = nullptr;
+};
+
 struct TensorFixture : testing::Test {
   static constexpr float kInfinity = std::numeric_limits<float>::infinity();
   static constexpr float kNan = std::numeric_limits<float>::quiet_NaN();

@@ -44,18 +44,8 @@ int resizeWithCs(void *handle, kepo_image_t *src, kepo_image_t *dst) {
 }
 
 struct Overlap : TensorFixture {
-  // Of the chip, with all its engines.
-  Overlap() {
-    kepo_grv_platform_config_t config{};
-    config.platform_type = 1;
-    config.device_switch_set = 1;
-    std::fill(std::begin(config.device_switch), std::end(config.device_switch), 1);
-    zqyra_alg_utils_create_param_tag param{&config, "chip", nullptr, 0, 0, {}};
-    EXPECT_EQ(ZQYRA_ALG_Utils_Create(&chip, &param), 0);
-  }
-  ~Overlap() override { EXPECT_EQ(ZQYRA_ALG_Utils_Destroy(chip), 0); }
-
-  void *chip = nullptr;
+  const ChipHandle chip;
+  void *const handles[2] = {handle, chip};
 };
 
 TEST_F(Overlap, ThePictureIsRightOrTheCallRefused) {
@@ -94,7 +84,7 @@ TEST_F(Overlap, ThePictureIsRightOrTheCallRefused) {
       {convert, {NV12, 4, 6, 4, 2}, {RGB, 2, 4, 4, 2}, true},
   };
   for (const auto &each : cases) {
-    for (void *const on : {handle, chip}) {
+    for (void *const on : handles) {
       SCOPED_TRACE(testing::Message() << "case " << &each - cases << (on == chip ? " on the chip" : ""));
       Memory before(4 * 24 * 9), shared, apart;
       std::generate(before.begin(), before.end(), [&] { return random(); });
@@ -147,7 +137,7 @@ TEST_F(Overlap, MatricesAndTheirBlocks) {
     EXPECT_EQ(KEPO_Matrix_CreateSubMatrix(dst.slot(), whole, dstStart, dstSizes, 1), 0);
     return ZQYRA_ALG_Utils_MatrixResize(on, src.slot(), 1, dst.slot(), method);
   };
-  for (void *const on : {handle, chip}) {
+  for (void *const on : handles) {
     for (const int method : {ZQYRA_ALG_UTILS_INTERP_MODE_BILINEAR, ZQYRA_ALG_UTILS_INTERP_MODE_NEAREST}) {
       EXPECT_EQ(resizeBlock(on, method, 2, 2, 4), 0);
       whole.forEach([&](const Ints &at) { EXPECT_EQ(whole.stored(at), 32 * at[0] + 8 * at[1] + at[2]); });

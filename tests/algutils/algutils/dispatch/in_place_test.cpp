@@ -9,29 +9,6 @@ namespace {
 constexpr uint32_t kPairs = 3;
 constexpr int kWidth = 32;  // the least that the engines take
 
-// A handle for the chip, with all its engines.
-class ChipHandle {
- public:
-  ChipHandle(const char *operation, const char *firstUnit) {
-    kepo_grv_platform_config_t config{};
-    config.platform_type = 1;
-    config.device_switch_set = 1;
-    std::fill(std::begin(config.device_switch), std::end(config.device_switch), 1);
-    zqyra_alg_utils_create_param_tag param{&config, "chip", nullptr, 0, 0, {}};
-    EXPECT_EQ(ZQYRA_ALG_Utils_Create(&handle_, &param), 0);
-    if (firstUnit) {
-      EXPECT_EQ(ZQYRA_ALG_Utils_SetAccUnit(handle_, operation, firstUnit), 0);
-    }
-  }
-  ~ChipHandle() { EXPECT_EQ(ZQYRA_ALG_Utils_Destroy(handle_), 0); }
-  ChipHandle(const ChipHandle &) = delete;
-  ChipHandle &operator=(const ChipHandle &) = delete;
-  operator void *() const { return handle_; }
-
- private:
-  void *handle_ = nullptr;
-};
-
 // The matrices of a call. They grow, so that each may need more memory than the one before.
 struct Batch {
   Batch(uint32_t type, bool grows)
