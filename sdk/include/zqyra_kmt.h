@@ -569,8 +569,9 @@ typedef struct zqyra_kmt_size_range_t {
 } zqyra_kmt_size_range_t;
 
 /* An object of the camera is reported when it fits a range. The detector holds one such set: another camera's replaces
-   it, and the end of its camera doesn't. It goes with the detector, which is made anew for another scene or image type.
-   With "runmode" 1 it also goes with the camera, and when the pictures' width or colour space changes. */
+   it, and the end of its camera doesn't. It goes with the detector, which is made anew at every scene set and for
+   another image type. With "runmode" 1 it also goes with the camera, and when the pictures' width or colour space
+   changes, or their light with "image_type_update_channel" 1. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
