@@ -1,12 +1,13 @@
 // The object behind a yra_handle_t.
 //
 // Threads: the application's call the slots, and the container's host link packs the results. Frame input and parameter
-// sets hold the handle lock; packing, taking and releasing results never do. A thread takes `sync.lock` before the
-// handle lock and any other lock after it, and holds none while it calls the application.
+// sets hold the handle lock; packing, taking and releasing results never do. A thread takes `sync.lock` and then
+// `feedLock` before the handle lock and any other lock after it, and holds none while it calls the application.
 #pragma once
 
 #include <array>
 #include <atomic>
+#include <mutex>
 
 #include "sdk/core/heap.h"
 #include "sdk/core/osa/osa_sem.h"
@@ -71,6 +72,22 @@ class Callback {
   zqyra_kmt_cb_info_t callback_{};
 };
 
+// A mutex by turns: a thread that takes it again and again, as a feeder does, comes after those that wait already.
+class TurnLock {
+ public:
+  int create(const char *name) { return lock_.create(name); }
+  void lock() {
+    const std::lock_guard<Mutex> next(next_);
+    lock_.lock();
+  }
+  void unlock() { lock_.unlock(); }
+
+ private:
+  Mutex next_;  // held by the thread whose turn comes next, while it waits
+  NamedMutex lock_;
+};
+using HandleLock = std::lock_guard<TurnLock>;
+
 // The synchronous mode's state.
 struct SyncResults {
   Mutex lock;                                         // held over a whole call; guards the list
@@ -84,8 +101,8 @@ struct zqyra_opu_obj_s {
   yra_handle_t handle{};
   zqyra_kmt_caps_t caps{};
   Memory memory;
-  NamedMutex lock;
-  Mutex frameRecordsLock;  // held by the call that collects its frame records; never with the handle lock
+  TurnLock lock;
+  Mutex feedLock;  // held by the call that puts frames in, also while it waits for their records and for room
 
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets

@@ -171,7 +171,7 @@ int ZQYRA_OPU_SetEnable(zqyra_common_interface_t *itf, uint32_t enable) {
                     "Container haven't create yet, please call updateAlgorithm with cmd "
                     "ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_INIT first");
   {
-    const OsaLock guard(obj->lock);
+    const HandleLock guard(obj->lock);
     if (!obj->enabled == !enable) return OPU_WARN("Current enable state already be %d", obj->enabled.load()), 0;
     obj->enabled = enable;
   }
@@ -200,7 +200,7 @@ int ZQYRA_OPU_GetVersion(zqyra_common_interface_t *itf, zqyra_kmt_handle_version
   ZQYRA_GetAlgPackageVersion(&version->alg_package);
   if (!obj->pipelineCreated) return OPU_FAIL(kBadParam, "Call alg static param init first!");
   if (!obj->algorithms().isOn(OPU_ALGID_CBIR_P)) return 0;
-  const OsaLock guard(obj->lock);
+  const HandleLock guard(obj->lock);
   if (const int status = obj->featureVersions.entries ? 0 : queryFeatureVersions(*obj, YRA_HERE)) return status;
   version->feature_version = &obj->featureVersions;
   return 0;

@@ -69,11 +69,9 @@ int ZQYRA_OPU_Process_CheckImageInfo(const Picture *picture) {
   return 0;
 }
 
-// This wait ends when the application releases a result, so it is made without the handle lock, for which the releasing
-// thread may be waiting with a parameter set. One call collects at a time, lest two each hold a part of what they need.
+// This wait ends when the application releases a result.
 int takeFrameRecords(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch) {
   Pool<Frame> &frames = obj.pools->frames;
-  const std::lock_guard<Mutex> guard(obj.frameRecordsLock);
   for (uint32_t i = 0; i < num; ++i) {
     if (ZQYRA_OPU_Process_CheckImageInfo(pictures[i]) != 0) continue;
     if (frames.empty()) OPU_ERR("qOPUPicQue is empty");
@@ -241,7 +239,7 @@ void ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch) {
 }
 
 int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
-  const OsaLock guard(obj.lock);
+  const HandleLock guard(obj.lock);
   // SetEnable may have come between the first checks and the lock.
   if (const int status = ZQYRA_OPU_Process_GetAndCheckOPUObj(&obj, num)) return status;
   for (uint32_t i = 0; i < num; ++i) {
@@ -257,9 +255,15 @@ int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch,
   return batch.putStatus;
 }
 
+// One call feeds at a time, lest two each hold a part of what they need. It waits for the application to release
+// results and for the detector to get on before it takes the handle lock, which parameter sets of other threads need.
 int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
+  const std::lock_guard<Mutex> turn(obj.feedLock);
   int status = takeFrameRecords(obj, num, pictures, batch);
-  if (status == 0) status = acceptAndPut(obj, num, pictures, batch, where);
+  if (status == 0) {
+    ZQYRA_SDK_Container_AwaitRoom(obj.container, num);
+    status = acceptAndPut(obj, num, pictures, batch, where);
+  }
   for (Frame *const unused : batch.records)
     if (unused) recycleFrame(obj, *unused);
   return status;

@@ -135,12 +135,12 @@ int ZQYRA_OPU_Process_FlushAlgCache(Obj &obj, uint32_t camera) {
 int ZQYRA_OPU_UpdateAlgorithm_DisableChannel(Obj &obj, zqyra_kmt_enable_channel_t &set) {
   if (set.disable != 1) return 0;
   const std::unique_lock<Mutex> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj, set.camera_id);
-  const OsaLock guard(obj.lock);
+  const HandleLock guard(obj.lock);
   return disable(obj, set.camera_id, obj.isVideo(), YRA_HERE);
 }
 
 void disableEndedCameras(Obj &obj, const CameraList &cameras) {
-  const OsaLock guard(obj.lock);
+  const HandleLock guard(obj.lock);
   for (const uint32_t camera : cameras) {
     OPU_WARN("camera id %d is last frame, flushing...", camera);
     disable(obj, camera, false, YRA_HERE);

@@ -102,7 +102,7 @@ int ZQYRA_OPU_UpdateAlgorithmInfo(zqyra_common_interface_t *itf, zqyra_kmt_algor
   if (set->byte_size != code->size) return OPU_FAIL(kBadParam, "input param byte_size %d illegal", set->byte_size);
 
   // The handler that disables a camera takes the lock itself, after it has called the application.
-  std::optional<OsaLock> guard;
+  std::optional<HandleLock> guard;
   if (code->code != ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_ENABLE_CHANNEL) guard.emplace(obj->lock);
   const bool loadsModel = code->code == ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_INIT;
   if (loadsModel) yra::forgetLoadFault();

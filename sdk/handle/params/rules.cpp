@@ -113,7 +113,7 @@ int ZQYRA_OPU_UpdateRuleInfo(zqyra_common_interface_t *itf, int32_t rule_nr, con
   if (!itf || !rules) return OPU_FAIL(kBadParam, "Parameter itf(%p) or pRule(%p) is null", ptr(itf), ptr(rules));
   Obj *const obj = ZQYRA_OPU_GetObjFromItf(itf);
   if (!obj) return OPU_FAIL(kBadParam, "pObj is NULL, Check if call update init");
-  const OsaLock guard(obj->lock);
+  const HandleLock guard(obj->lock);
   ZQYRA_OPU_PrintInputRuleInfo(rule_nr, rules);
   const int32_t limit = obj->caps.max_rule_nr, valid = bounded(rule_nr, limit);
   if (rule_nr > limit)

@@ -425,6 +425,48 @@ TEST_F(AsyncFrames, AWaitingFeederHoldsUpNeitherASetNorTheDisabling) {
   EXPECT_EQ(take(2).size(), 2u);
 }
 
+TEST_F(AsyncFrames, AFeederThatOutrunsTheDetectorHoldsUpNoSet) {
+  start();
+  releaseWhenDone();
+  detector.hold();
+  std::atomic<bool> feeding{true};
+  std::thread feeder([&] {
+    for (uint32_t i = 0; feeding; ++i) ASSERT_EQ(feed({picture(0, i), picture(1, i)}), 0);
+  });
+  zqyra_sdk_container_s *const container = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->container;
+  EXPECT_TRUE(eventually([&] { return container->Putdata(container, nullptr, 1, nullptr) != 0; }));
+  std::atomic<int> done{0};
+  std::thread setter([&] {
+    auto region = PARAMETER_SET(region_filter, REGION_FILTER);
+    for (region.camera_id = 0; region.camera_id < 4; ++region.camera_id, ++done) EXPECT_EQ(send(region), 0);
+  });
+  EXPECT_TRUE(eventually([&] { return done == 4; }));
+  feeding = false;
+  detector.letGo();
+  setter.join();
+  feeder.join();
+}
+
+TEST_F(Frames, AThreadThatTakesTheLockAgainLetsAWaitingSetGoFirst) {
+  start();
+  yra::opu::TurnLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->lock;
+  int firsts = 0;
+  for (int i = 1; i <= 20; ++i) {
+    std::unique_lock<yra::opu::TurnLock> turn(lock);
+    std::thread setter([&] {
+      auto region = PARAMETER_SET(region_filter, REGION_FILTER);
+      EXPECT_EQ(send(region), 0);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    turn.unlock();
+    turn.lock();
+    firsts += log.count("region filter update") == i;
+    turn.unlock();
+    setter.join();
+  }
+  EXPECT_GT(firsts, 14);
+}
+
 TEST_F(AsyncFrames, DisablingACameraWaitsForItsResults) {
   start();
   ASSERT_EQ(feed({picture(0, 0), picture(1, 0)}), 0);
