@@ -182,17 +182,19 @@ TEST_F(Yolo, LeavesCopiesOfOtherBlobsAloneWhenItTakesAnotherMaximum) {
   }
 }
 
-// The caller may free a matrix as soon as another has taken its place.
+// The caller may free a matrix as soon as another has taken its place. A blob that a Preproc node writes has one, too.
 TEST_F(Yolo, HandsNobodyTheCallersMatrixWhenItTakesAnotherMaximum) {
-  ASSERT_EQ(
-      openYolo(0, kParam, 6,
-               {network("next", {{"x", "y", 2, 1, 1}}), node("Split", "split", {"boxes", "x"}, {"same", "twin"})}),
-      0);
-  const kepo_matrix_t twin = result("twin");
-  Tensor brought({2, 2, 1, 1}, {1, 2, 3, 4});
-  ASSERT_EQ(KEPO_GRV_Engine_SetInput(engine_, "x", brought), 0);
-  ASSERT_EQ(control("yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, 3u), 0);
-  EXPECT_EQ(result("twin"), twin);
+  for (const std::string blob : {"x", "input"}) {
+    ASSERT_EQ(
+        openYolo(0, kParam, 6,
+                 {network("next", {{"x", "y", 3, 32, 32}}), node("Split", "split", {"boxes", blob}, {"same", "twin"})}),
+        0);
+    const kepo_matrix_t twin = result("twin");
+    const Tensor brought({2, 3, 32, 32});
+    ASSERT_EQ(KEPO_GRV_Engine_SetInput(engine_, blob.c_str(), brought), 0);
+    ASSERT_EQ(control("yolo", KEPO_GRV_NODE_YOLO_UPDATE_MAX_DET_NUM, 3u), 0);
+    EXPECT_EQ(result("twin"), twin) << blob;
+  }
 }
 
 // Whoever looked for the blob's matrix would find that of the one or of the other.

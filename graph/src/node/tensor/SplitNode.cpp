@@ -84,14 +84,21 @@ int32_t CSplitNode::bind(size_t index) {
   return KEPO_GRV_SOK;
 }
 
-// Goes on behind a failure: no top may keep a matrix that its owner is about to destroy. Nor may one get a matrix of
-// the caller's, who tells nobody when that goes.
-int32_t CSplitNode::update_input() {
-  const std::vector<std::string> &inputs = m_graph->inputBlobNames();
+// Whether the detector that has made its top anew also makes this blob, or a node behind it does.
+bool CSplitNode::comes_from(const std::string &detector_top, const std::string &blob) const {
+  const std::string detector = m_graph->get_node_name_by_blob(detector_top, false, true);
+  const std::string maker = m_graph->get_node_name_by_blob(blob, false, true);
+  if (detector.empty() || maker.empty()) return false;
+  const std::vector<std::string> above = m_graph->get_upstream_nodes(maker, m_graph->get_node_def(detector)->m_type);
+  return maker == detector || std::count(above.begin(), above.end(), detector) != 0;
+}
+
+// Goes on behind a failure: no top may keep a matrix that its owner is about to destroy. The other bottoms are left
+// alone: they may hold a matrix of the caller's by now, who tells nobody when that goes.
+int32_t CSplitNode::update_input(const std::string &detector_top) {
   int32_t status = KEPO_GRV_SOK;
   for (size_t i = 0; i < m_convert_flag.size(); ++i) {
-    const bool from_caller = std::count(inputs.begin(), inputs.end(), m_bottom_name[i]) != 0;
-    if (!from_caller && bind(i) != KEPO_GRV_SOK) status = -1;
+    if (comes_from(detector_top, m_bottom_name[i]) && bind(i) != KEPO_GRV_SOK) status = -1;
   }
   return status;
 }
@@ -124,7 +131,8 @@ int32_t CSplitNode::convert(size_t index) {
 
 int32_t CSplitNode::control(uint32_t command, void *param) {
   GRV_CHECK_NOT_NULL(param);
-  return command == KEPO_GRV_NODE_INPUT_CHANGED ? update_input() : INode::control(command, param);
+  if (command == KEPO_GRV_NODE_INPUT_CHANGED) return update_input(static_cast<const char *>(param));
+  return INode::control(command, param);
 }
 
 }  // namespace KEPO::GRV

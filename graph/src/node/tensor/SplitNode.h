@@ -19,7 +19,8 @@ class CSplitNode : public INode {
  private:
   bool needs_copy(size_t index) const;
   int32_t bind(size_t index);
-  int32_t update_input();
+  bool comes_from(const std::string &detector_top, const std::string &blob) const;
+  int32_t update_input(const std::string &detector_top);
   int32_t convert(size_t index);
 
   std::vector<int32_t> split_top_data_type;  // of each top; empty: all keep their type
