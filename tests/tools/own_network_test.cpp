@@ -4,6 +4,7 @@
 #include "tools/network_check.h"
 #include "tools/onnx.h"
 #include "tools/onnx_blob.h"
+#include "tools/program.h"
 
 namespace {
 
@@ -93,6 +94,28 @@ TEST(Packer, NamesWhatDoesNotBelongTogether) {
             "/model/rows, list");
   EXPECT_EQ(fault({{"net", wrapped}}, "in:data", "maps"),
             "the network net has no input \"data\", which its node's map_input_name asks for; it has: images");
+}
+
+TEST(Packer, TellsWhereTheNodesDoNotFitTheirNetwork) {
+  std::string nodes;
+  ASSERT_TRUE(tools::readFile(YRA_TOOLS_FOLDER "/segmentation_nodes.json", nodes));
+  const struct {
+    uint32_t width, height, channels;
+    const char *fault;
+  } cases[] = {
+      {320, 320, 84, ""},
+      {640, 320, 84, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
+      {320, 192, 84, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
+      {320, 320, 83, "the node \"boxes\" has the classes/num 80, too many for the 83 channels of \"head2\""},
+  };
+  for (const auto &[width, height, channels, expected] : cases) {
+    nvt_host::Blob blob;
+    blob.inputTensors.emplace_back("images", NVT_PIXEL_FLOAT32, 3, height, width);
+    for (const char *const name : {"head0", "head1", "coefficients", "prototypes"})
+      blob.outputTensors.emplace_back(name, NVT_PIXEL_FLOAT32, 144, 4, 4);
+    blob.outputTensors.emplace_back("head2", NVT_PIXEL_FLOAT32, channels, 4, 4);
+    EXPECT_EQ(KEPO::GRV::faultOfNetworks({{"network", nvt_host::writeBlob(blob)}}, nodes), expected);
+  }
 }
 
 }  // namespace

@@ -32,6 +32,8 @@ int32_t CSerialNet::controlNet(uint32_t command, void *param) {
       return getName(static_cast<infer_name_type_t *>(param));
     case NODE_CMD_NET_IS_PREPROC_INPUT:
       return isPreprocInput(static_cast<infer_name_type_t *>(param));
+    case NODE_CMD_NET_CHECK_SIZES:
+      return checkSizes();
     default:
       ALG_LOG_ERR("Unsupport cmd:0x%x for null name\n", command);
       return -1;
@@ -63,6 +65,11 @@ int32_t CSerialNet::isPreprocInput(infer_name_type_t *pParam) const {
   pParam->value = std::count_if(m_steps.begin(), m_steps.end(), reads) == 1 &&
                   std::find_if(m_steps.begin(), m_steps.end(), reads)->node->m_type == NodeTypePreproc;
   return KEPO_GRV_SOK;
+}
+
+int32_t CSerialNet::checkSizes() const {
+  const auto fits = [](const Step &step) { return step.node->check_sizes() == KEPO_GRV_SOK; };
+  return std::all_of(m_steps.begin(), m_steps.end(), fits) ? KEPO_GRV_SOK : -1;
 }
 
 }  // namespace KEPO::GRV

@@ -142,6 +142,7 @@ class CSerialNet : public INetBase {
   int32_t setDumpSwitch(const kepo_grv_dump_switch_t *pParam);
   int32_t getName(infer_name_type_t *pParam) const;
   int32_t isPreprocInput(infer_name_type_t *pParam) const;
+  int32_t checkSizes() const;
 
   // NetProfile.cpp
   void beginProfiledRun();

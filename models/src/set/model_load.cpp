@@ -128,6 +128,13 @@ int create_alg(drov_ox_model_t *model, const char *model_file) {
   return 0;
 }
 
+// Runs take the whole net, whose sizes stay as they are from here on. A node that they don't fit would fail them all.
+int checkSizes(kepo_engine_t engine) {
+  uint32_t unread = 0;
+  DROV_CALL(KEPO_GRV_Node_Control(engine, nullptr, NODE_CMD_NET_CHECK_SIZES, &unread));
+  return 0;
+}
+
 int load(drov_ox_model_t *model, const char *model_file, const char *key) {
   ALG_CHECK_STATUS(openEngine(model, model_file, key));
   ALG_CHECK_STATUS(readBlobNames(model->hGraph, KEPO_GRV_Graph_GetInputBlobNames, "Input", model->input_names));
@@ -135,6 +142,7 @@ int load(drov_ox_model_t *model, const char *model_file, const char *key) {
   ALG_CHECK_STATUS(readNodeNames(*model));
   ALG_CHECK_STATUS(readSizes(*model));
   DROV_CALL(create_alg(model, model_file));
+  ALG_CHECK_STATUS(checkSizes(model->hEngine));
   printModel(*model);
   printf(DROV_YELLOW("-----------------------------------------------------------------------\n"));
   return 0;

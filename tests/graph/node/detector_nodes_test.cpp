@@ -197,6 +197,18 @@ TEST_F(Yolo, HandsNobodyTheCallersMatrixWhenItTakesAnotherMaximum) {
   }
 }
 
+// The caller may do without the nodes that can't run.
+TEST_F(Yolo, LeavesOtherBranchesUsableWhenItsOwnHasOtherSizes) {
+  ASSERT_EQ(open({preproc(32, 24, 0), network("net", {kPicture, given("head", 5, 4, 4)}),
+                  node("Yolo", "yolo", {"head"}, {"boxes"}, kParam), network("next", {given("x", 2)})}),
+            0);
+  EXPECT_EQ(control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u), -1);
+  ASSERT_EQ(KEPO_GRV_Engine_StageRunConfig(engine_, "x_in", 0), 0);
+  assign("x", {1, 2});
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(numbers("x"), (Numbers{1, 2}));
+}
+
 // Whoever looked for the blob's matrix would find that of the one or of the other.
 TEST_F(Yolo, IsTheOnlyMakerOfItsTop) {
   const Node late = network("late", {{"x", "boxes", 2, 1, 1}});

@@ -80,6 +80,7 @@ enum kepo_grv_node_cmd_e : uint32_t {
   NODE_CMD_NET_IS_PREPROC_INPUT = 0xF0000013,      // infer_name_type_t; to the net
   NODE_CMD_TRANSPOSE_GET_INNER_NAME = 0xF0000014,  // transpose_inner_name_t
   KEPO_GRV_NODE_INPUT_CHANGED = 0xF0000015,        // text: the blob whose matrix is another now
+  NODE_CMD_NET_CHECK_SIZES = 0xF0000016,           // not read; to the net: INode::check_sizes of all its nodes
 
   // Of the framework. The first asks a node for bytes; the net, asked without a name, sums them up in kilobytes.
   KEPO_GRV_NODE_GET_MEMINFO = 0xFFFF1000,         // kepo_grv_meminfo_t

@@ -6,9 +6,11 @@
 
 #include "algutils/include/kepo_access.h"
 #include "algutils/include/kepo_matrix.h"
+#include "algutils/include/yolo_channels.h"
 #include "algutils/include/zqyra_alg_utils.h"
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
+#include "sdk/core/load_fault.h"
 
 namespace KEPO::GRV {
 
@@ -98,14 +100,24 @@ int32_t CYoloPostProcNode::init_params() {
   return init_workspace(head + m_config.user_data_chn_num * sizeof(float));
 }
 
-int32_t CYoloPostProcNode::init_config_params() {
-  if (readCode(kProcTypes, "proc_type", m_def.m_str_proc_type, m_config.proc_type) != 0 ||
-      readCode(kInputProtocols, "input_protocol", m_def.m_input_protocol, m_config.input_protocol) != 0 ||
-      readCode(kActivations, "ActivateType", m_def.m_str_activate_type, m_config.activate_type) != 0 ||
-      readCode(kOptModes, "opt_mode", m_def.m_opt_mode, m_config.opt_mode) != 0 ||
-      init_config(m_config, m_def.m_class_num, m_def.m_nms_all) != 0) {
+int32_t CYoloPostProcNode::read_config(const CYoloPostNodeDef &def, zqyra_alg_utils_yolopost_config_tag &config) {
+  if (readCode(kProcTypes, "proc_type", def.m_str_proc_type, config.proc_type) != 0 ||
+      readCode(kInputProtocols, "input_protocol", def.m_input_protocol, config.input_protocol) != 0 ||
+      readCode(kActivations, "ActivateType", def.m_str_activate_type, config.activate_type) != 0 ||
+      readCode(kOptModes, "opt_mode", def.m_opt_mode, config.opt_mode) != 0 ||
+      init_config(config, def.m_class_num, def.m_nms_all) != 0) {
     return -1;
   }
+  const bool eight_coords =
+      isOneOf(config.proc_type, {ZQYRA_ALG_UTILS_YOLOPOST_YoloV2_Gaussian, ZQYRA_ALG_UTILS_YOLOPOST_YoloV3_Gaussian,
+                                 ZQYRA_ALG_UTILS_YOLOPOST_Yolo_Poly});
+  config.coords = eight_coords ? 8 : 4;
+  config.user_data_chn_num = std::max(def.m_user_data_chn_num, 0);
+  return KEPO_GRV_SOK;
+}
+
+int32_t CYoloPostProcNode::init_config_params() {
+  if (read_config(m_def, m_config) != KEPO_GRV_SOK) return -1;
   GRV_CHECK_TEXT(isOneOf(m_def.m_multi_objects, {0, 1}), "multi_objects == 0 || multi_objects == 1");
   if (m_def.m_net_w > 0 && m_def.m_net_h > 0) {
     m_force_net_w = m_def.m_net_w;
@@ -115,12 +127,7 @@ int32_t CYoloPostProcNode::init_config_params() {
   m_params.thresh = m_def.m_thresh;
   m_nms_thresh = overlaps_of(m_def.m_nms_thresh, m_config.classes, m_config.nms_all);
 
-  const bool eight_coords =
-      isOneOf(m_config.proc_type, {ZQYRA_ALG_UTILS_YOLOPOST_YoloV2_Gaussian, ZQYRA_ALG_UTILS_YOLOPOST_YoloV3_Gaussian,
-                                   ZQYRA_ALG_UTILS_YOLOPOST_Yolo_Poly});
-  m_config.coords = eight_coords ? 8 : 4;
   m_config.multi_objects = m_def.m_multi_objects;
-  m_config.user_data_chn_num = std::max(m_def.m_user_data_chn_num, 0);
   m_config.thresh = m_params.thresh.data();
   m_config.nms_class = m_nms_thresh.empty() ? nullptr : m_nms_thresh.data();
   return is_pico() ? init_rpn_data() : KEPO_GRV_SOK;
@@ -155,6 +162,25 @@ int32_t CYoloPostProcNode::init_layer_params() {
     anchors += 2 * numboxes;
   }
   return KEPO_GRV_SOK;
+}
+
+int32_t CYoloPostProcNode::check_sizes() {
+  for (size_t i = 0; i < m_bottom_name.size(); ++i) {
+    const std::string fault = faultOfHead(m_def, i, KEPO_Matrix_Size(matrix_of(m_bottom_name[i]), 1));
+    if (fault.empty()) continue;
+    yra::noteLoadFault("%s", fault.c_str());
+    return -1;
+  }
+  return KEPO_GRV_SOK;
+}
+
+std::string CYoloPostProcNode::faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels) {
+  zqyra_alg_utils_yolopost_config_tag config{};
+  const size_t boxes = head < def.m_anchors.size() ? def.m_anchors[head].size() / 2 : 0;
+  if (read_config(def, config) != KEPO_GRV_SOK || config.input_protocol == YOLOPOST_INPUT_PICO || boxes == 0) return {};
+  if (yra::hasYoloChannels(config, channels, static_cast<uint32_t>(boxes))) return {};
+  return "the node \"" + def.m_name + "\" has the classes/num " + std::to_string(def.m_class_num) +
+         ", too many for the " + std::to_string(channels) + " channels of \"" + def.m_bottom[head] + "\"";
 }
 
 int32_t CYoloPostProcNode::check_run() const {

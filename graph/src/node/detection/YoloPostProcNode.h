@@ -14,6 +14,10 @@ class CYoloPostProcNode : public CBoxPostNode {
   CYoloPostProcNode(INodeDef *node_def, IGraph *graph, Context *context, CWorkspace *workspace);
 
   int32_t control(uint32_t command, void *param) override;
+  int32_t check_sizes() override;
+
+  // Why the description's classes do not suit a head of so many channels, the bottom at this place; empty when they do.
+  static std::string faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels);
 
  private:
   // Thresholds and anchors. The kernel reads the node's own, and callers are shown a copy.
@@ -29,6 +33,8 @@ class CYoloPostProcNode : public CBoxPostNode {
   int32_t decode(Group group, kepo_matrix_t result) override;
   int32_t rectify(void *row) const override;
 
+  // What the description says of the network.
+  static int32_t read_config(const CYoloPostNodeDef &def, zqyra_alg_utils_yolopost_config_tag &config);
   int32_t init_config_params();
   int32_t init_layer_params();
   int32_t init_rpn_data();

@@ -14,6 +14,7 @@
 #include "graph/include/inner/core/Workspace.h"
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/NodeSupport.h"
+#include "sdk/core/load_fault.h"
 #include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
@@ -201,13 +202,7 @@ int32_t CPreprocNode::check_output(int32_t num) {
   GRV_CHECK_TEXT(num <= std::min(int64_t{KEPO_Matrix_Size(syncMatrix, 0)} * d, m_input_capacity),
                  "((num) <= (batch * d))");
   adapt_to_platform(KEPO_Matrix_Type(syncMatrix));
-
-  const bool gray_as_yuv =
-      m_colorSpace == ZQYRA_COLORSPACE_GRAY && isOneOf(m_platform_type, {12, 24, 29, 36, 38, 39, 40, 68});
-  const bool stacked = (hasChromaRows(m_colorSpace) || gray_as_yuv) && !has_plane_matrices();
-  const int32_t rows = KEPO_Matrix_Size(syncMatrix, has_depth ? 3 : 2);
-  const int32_t new_w = KEPO_Matrix_Size(syncMatrix, has_depth ? 4 : 3);
-  const auto new_h = static_cast<int32_t>(stacked ? int64_t{rows} * 2 / 3 : rows);
+  const auto [new_w, new_h] = picture_size(syncMatrix);
   if (m_def.m_resize_width == new_w && m_def.m_resize_height == new_h) return KEPO_GRV_SOK;
   ALG_LOG_ERR(
       "m_colorSpace:%d  m_resize_width:%d(json) != new_w:%d(prototxt)   or   m_resize_height(json):%d != "
@@ -217,6 +212,26 @@ int32_t CPreprocNode::check_output(int32_t num) {
   ALG_LOG_ERR(
       " [m_resize_width m_resize_height] please check model json Preproc node resize_width and resize_height\n");
   return -1;
+}
+
+int32_t CPreprocNode::check_sizes() {
+  const kepo_matrix_t output = m_pass_through ? nullptr : find_matrix(m_top_name[0]);
+  if (!output) return KEPO_GRV_SOK;
+  adapt_to_platform(KEPO_Matrix_Type(output));
+  const auto [width, height] = picture_size(output);
+  const std::string fault = faultOfSize(m_def, width, height);
+  if (fault.empty()) return KEPO_GRV_SOK;
+  yra::noteLoadFault("%s", fault.c_str());
+  return -1;
+}
+
+std::string CPreprocNode::faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height) {
+  const auto fault = [&](const char *key, int32_t own, int32_t taken) {
+    return "the node \"" + def.m_name + "\" has the " + key + ' ' + std::to_string(own) + ", but its network takes " +
+           std::to_string(taken);
+  };
+  if (def.m_resize_width != width) return fault("resize_width", def.m_resize_width, width);
+  return def.m_resize_height == height ? "" : fault("resize_height", def.m_resize_height, height);
 }
 
 // Some platforms take other colour spaces and element types than their models name.
@@ -232,6 +247,16 @@ void CPreprocNode::adapt_to_platform(uint32_t matrix_type) {
       (matrix_type == KEPO_MATRIX_8U && m_platform_type == 78)) {
     m_param.dest_data_type = CNN_PREPROCESS_DEST_8U_ONLY;
   }
+}
+
+// Width and height of the pictures in the node's output.
+std::pair<int32_t, int32_t> CPreprocNode::picture_size(kepo_matrix_t output) const {
+  const bool gray_as_yuv =
+      m_colorSpace == ZQYRA_COLORSPACE_GRAY && isOneOf(m_platform_type, {12, 24, 29, 36, 38, 39, 40, 68});
+  const bool stacked = (hasChromaRows(m_colorSpace) || gray_as_yuv) && !has_plane_matrices();
+  const int32_t first = KEPO_Matrix_Ndims(output) == 5 ? 3 : 2;
+  const int32_t rows = KEPO_Matrix_Size(output, first);
+  return {KEPO_Matrix_Size(output, first + 1), static_cast<int32_t>(stacked ? int64_t{rows} * 2 / 3 : rows)};
 }
 
 // Whether networks take chroma in a matrix of its own.

@@ -19,6 +19,10 @@ class CPreprocNode : public INode {
   int32_t destroy() override;
   int32_t run() override;
   int32_t control(uint32_t command, void *param) override;
+  int32_t check_sizes() override;
+
+  // Why the description does not suit a network that takes pictures of this size; empty when it does.
+  static std::string faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height);
 
  private:
   // Where in the output the pictures go; without rectangles, all over it.
@@ -33,6 +37,7 @@ class CPreprocNode : public INode {
   int32_t prepare(int32_t imageNum);
   int32_t check_output(int32_t num);
   void adapt_to_platform(uint32_t matrix_type);
+  std::pair<int32_t, int32_t> picture_size(kepo_matrix_t output) const;
   bool has_plane_matrices() const;
   int32_t check_dst_roi(int32_t num) const;
   int32_t set_dst_roi(int32_t num);

@@ -1,18 +1,12 @@
 // The entry point of the detections of YOLO networks.
 #include "algutils/include/kepo_access.h"
+#include "algutils/include/yolo_channels.h"
 #include "algutils/src/algutils/entries/detection/detection_checks.h"
 
 namespace {
 
 using Config = zqyra_alg_utils_yolopost_config_tag;
 using yra::Where;
-
-bool isAnchorFree(const Config *config) {
-  return config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8 ||
-         config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV10 ||
-         config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB ||
-         config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26;
-}
 
 // The first numbers of a matrix of 32-bit elements; null when it is none, or has fewer.
 uint32_t *countsIn(kepo_matrix_t matrix, uint32_t layer_num) {
@@ -45,22 +39,17 @@ int checkLikeFirstLayer(Where where, const kepo_matrix_t *layer_data, uint32_t i
   return 0;
 }
 
-// Divides the channels among the boxes, since the product of what a model file says may overflow.
 int checkChannels(Where where, const Config *config, int64_t channel, uint32_t boxes) {
   ALG_CHECK_AT(where, boxes >= 1, "numboxes[i] >= 1");
-  const int64_t own = int64_t{config->coords} + config->classes;
   if (config->input_protocol == YOLOPOST_INPUT_GENERAL || config->input_protocol == YOLOPOST_INPUT_MATRIX) {
-    if (isAnchorFree(config)) {
-      ALG_CHECK_AT(where, channel >= own + config->user_data_chn_num,
-                   "channel >= config->coords + config->classes + config->user_data_chn_num");
-    } else {
-      ALG_CHECK_AT(where, channel / boxes >= own + 1 + config->user_data_chn_num,
-                   "(yra_uint32_t)channel >= numboxes[i] * (config->coords + 1 + config->classes + "
-                   "config->user_data_chn_num)");
-    }
+    ALG_CHECK_AT(where, yra::hasYoloChannels(*config, channel, boxes),
+                 yra::isAnchorFree(*config)
+                     ? "channel >= config->coords + config->classes + config->user_data_chn_num"
+                     : "(yra_uint32_t)channel >= numboxes[i] * (config->coords + 1 + config->classes + "
+                       "config->user_data_chn_num)");
   }
   if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV5_Rot180) {
-    ALG_CHECK_AT(where, channel % boxes == 0 && channel / boxes == own + 1 + 180,
+    ALG_CHECK_AT(where, channel % boxes == 0 && channel / boxes == int64_t{config->coords} + config->classes + 1 + 180,
                  "(yra_uint32_t)channel == numboxes[i] * (config->coords + 1 + config->classes + 180)");
   }
   return 0;
@@ -94,7 +83,7 @@ int checkFamily(Where where, const Config *config) {
 
 int checkActiveClasses(Where where, const Config *config) {
   ALG_CHECK_IN(where, config->active_class_num >= 0 && config->active_class_num <= config->classes);
-  ALG_CHECK_AT(where, config->active_class_num == 0 || isAnchorFree(config),
+  ALG_CHECK_AT(where, config->active_class_num == 0 || yra::isAnchorFree(*config),
                "config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8 || config->proc_type == "
                "ZQYRA_ALG_UTILS_YOLOPOST_YoloV10 || config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB || "
                "config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26");
