@@ -33,9 +33,11 @@ typedef enum {
   ZQYRA_KMT_ERR_FAILED = -1, /* also: no memory */
   ZQYRA_KMT_ERR_PARAM = -2,
   ZQYRA_KMT_ERR_UNSUPPORTED = -7,
-  ZQYRA_KMT_ERR_NO_CHANNEL = -15,  /* the camera is unknown, or max_channel_nr others are known */
-  ZQYRA_KMT_ERR_NOT_CREATED = -91, /* the library, the pipeline or an algorithm is not there yet */
-  ZQYRA_KMT_ERR_NOT_READY = -100,  /* no initialisation set has succeeded */
+  ZQYRA_KMT_ERR_NO_CHANNEL = -15, /* the camera is unknown, or max_channel_nr others are known */
+  /* SetEnable and UpdateRuleInfo: no initialisation set has succeeded. UpdateRuleInfo also answers it for a new camera
+     when max_channel_nr others are known. */
+  ZQYRA_KMT_ERR_NOT_CREATED = -91,
+  ZQYRA_KMT_ERR_NOT_READY = -100, /* ProcessImageMulti: no initialisation set has succeeded */
   ZQYRA_KMT_ERR_NO_RESULT = -107,
   ZQYRA_KMT_ERR_DISABLED = -2003 /* SetEnable(0) holds */
 } zqyra_opu_status;
@@ -130,7 +132,12 @@ typedef struct zqyra_pic_desc {
 
 struct zqyra_kmt_per_frame_cfg_t;
 
-/* Picture, version 2. Reserved bytes are 0. */
+/* Picture, version 2. Reserved bytes are 0.
+
+   Its type follows from light and image_type: light 0 with image_type 3 is type 1, light 0 with image_type 2 is type 2,
+   light 1 with image_type 1 is type 3, and all others are type 0. A detector searches only pictures of its own type,
+   and other frames come out without objects. The detector's type is 0 unless the configuration or an image-type set
+   changes it. */
 typedef struct zqvis_pic_v2_tag {
   zqyra_image_info_tag image_info;
   uint32_t timestamp_low;
@@ -453,7 +460,8 @@ typedef struct zqyra_kmt_scene_info_t {
   zqyra_kmt_attr_t *entries[15]; /* type is a zqyra_kmt_scene_type_e */
 } zqyra_kmt_scene_info_t;
 
-/* What was found in one frame. It is the library's: read it and all it points to until it is released. */
+/* What was found in one frame. It is the library's: read it and all it points to until it is released. A frame that
+   could not be processed has a result too, without objects; the log tells why. */
 typedef struct zqyra_kmt_result_t {
   uint32_t size; /* 176 */
   uint32_t reserved1[3];
@@ -614,11 +622,11 @@ typedef struct zqyra_kmt_enable_channel_t {
   uint8_t reserved2[108];
 } zqyra_kmt_enable_channel_t;
 
-/* Restarts the detector for another image type, 0 to 3, for all cameras. Frames in flight come out without objects. */
+/* Restarts the detector for another image type, for all cameras. Frames in flight come out without objects. */
 typedef struct zqyra_kmt_image_type_t {
   zqyra_kmt_algorithm_t head;
   int32_t camera_id;
-  int32_t image_type;
+  int32_t image_type; /* 0 to 3, a type as told at zqvis_pic_v2_tag; not the picture's field image_type */
   uint8_t reserved[112];
 } zqyra_kmt_image_type_t;
 
@@ -665,6 +673,8 @@ typedef struct zqyra_kmt_alg_param_t {
   uint8_t reserved2[100];
 } zqyra_kmt_alg_param_t;
 
+/* The set answers with the status of its last parameter; the log tells of the others. None of the four types has an
+   effect on the detector: it ignores ZQYRA_KMT_PARAM_SENSITIVITY, and refuses the others. */
 typedef struct zqyra_kmt_multi_params_t {
   zqyra_kmt_algorithm_t head;
   int32_t camera_id;
@@ -693,7 +703,10 @@ typedef struct zqyra_kmt_set_image_info_t {
 /* For any thread, until the last ZQYRA_KMT_UnInit. The context is not used. */
 typedef uint32_t (*zqyra_kmt_obj_convert_fn)(void *context, uint32_t type);
 
-/* Loads an object-type map for the whole process. When it can't, the call answers 0 and both functions are null. */
+/* Loads an object-type map for the whole process. When it can't, the call answers 0 and both functions are null. With
+   the pro_app_type "KMT" and this file, app_to_alg turns 200 into 3, and alg_to_app turns 3 into 200:
+
+     {"ObjTypeMap": [{"Key": 3, "Alias": [{"AppType": "KMT", "AppKey": 200}]}]} */
 typedef struct zqyra_kmt_obj_convert_t {
   zqyra_kmt_algorithm_t head;
   const char *pro_app_type;
@@ -955,7 +968,8 @@ typedef struct zqyra_kmt_cb_info_t {
 } zqyra_kmt_cb_info_t;
 
 /* Takes the log lines of the whole process, from any thread and several at once, until the last ZQYRA_KMT_UnInit. It
-   answers 0 and calls nothing of the library. */
+   answers 0 and calls nothing of the library. It doesn't get what the chip's start prints on standard output, such as
+   why the lock file could not be opened. */
 typedef struct zqyra_kmt_log_cb_t {
   int (*writer)(void *context, int colour, const char *format, va_list args);
   void *context;
@@ -1080,7 +1094,8 @@ struct zqyra_common_interface_t {
      or the process-done callback must go on taking them. Other than 0: frames are taken again. */
   int (*SetEnable)(zqyra_common_interface_t *itf, uint32_t enable);
   void *reserved2[2];
-  /* A command with "perf_rep" appends a memory and a time report to the files in ./PerformanceDataResult/. */
+  /* A command with "perf_rep" appends a memory and a time report to files in the folder ./PerformanceDataResult, which
+     must exist. */
   int (*SetParamConsole)(zqyra_common_interface_t *itf, const char *command);
   /* The rules of one camera. */
   int (*UpdateRuleInfo)(zqyra_common_interface_t *itf, int32_t rule_nr, const zqyra_kmt_rule_t *rules);
@@ -1092,8 +1107,10 @@ struct zqyra_common_interface_t {
   /* Ends the frames in flight and releases every result, also those that the application still holds. */
   int (*DestoryHandle)(zqyra_common_interface_t *itf);
   void *reserved4[3];
-  /* Runs the debug command argv[0]; try "opu" with "help", or "libinfo". Some write to a file: any path that they are
-     given is opened with the program's rights, so pass on only what you trust. */
+  /* Runs the debug command argv[0]. Try "help" first: it prints the list of commands on standard output. Most others
+     log tables; run "loglevel" with "15" before them, or the log may leave the tables out. "opu" needs "debug": 1 in
+     the section "common" of the configuration. Some write to a file: any path that they are given is opened with the
+     program's rights, so pass on only what you trust. */
   int (*DebugRt)(zqyra_common_interface_t *itf, uint32_t argc, char **argv);
   int (*RegDebugCb)(zqyra_common_interface_t *itf, zqyra_kmt_except_cb_t *const *record);
   int (*GetVersion)(zqyra_common_interface_t *itf, zqyra_kmt_handle_version_t *version);
@@ -1116,7 +1133,10 @@ struct yra_handle_t {
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
 
-     Asynchronous mode: results may be null. It waits while the pipeline is full or too many results are out. */
+     Asynchronous mode: results may be null. It waits while the pipeline is full, and while all frame records are in
+     use. There are 16 for each of max_channel_nr by default, so 256 with 16 cameras, and a frame has its record until
+     its result is released. Take and release results on another thread or in the process-done callback: a program
+     that feeds and takes in one thread can hang for good. */
   int (*ProcessImageMulti)(yra_handle_t *handle, uint32_t num, zqvis_pic_v2_tag *const *pictures,
                            zqyra_kmt_result_t ***results);
   int (*RegProcessDoneCallBack)(yra_handle_t *handle, const zqyra_kmt_cb_info_t *callback);
@@ -1145,7 +1165,8 @@ ZQYRA_KMT_API int ZQYRA_KMT_Init(void);
 ZQYRA_KMT_API int ZQYRA_KMT_UnInit(void);
 /* Reads cfg_file and alg_caps, and fills the rest. */
 ZQYRA_KMT_API int ZQYRA_KMT_GetCap(zqyra_kmt_caps_t *caps);
-/* Up to 16 handles, of which one can hold a detector. What it corrects in the capabilities is written back. */
+/* Up to 16 handles, of which one can hold a detector. What it corrects in the capabilities is written back. Look at
+   schedule_mode after the call: it is asynchronous when the configuration doesn't allow the mode that you asked for. */
 ZQYRA_KMT_API int ZQYRA_KMT_CreateHandle(yra_handle_t **handle, zqyra_kmt_caps_t *caps);
 /* These two work at any time. */
 ZQYRA_KMT_API int ZQYRA_KMT_GetVersion(zqyra_kmt_version_t *version);
