@@ -28,8 +28,9 @@ class StdoutRedirect {
   int saved_ = -1;  // the output as it was; none when that was closed
 };
 
-// While one of these lives, what the calling thread logs to the console goes to the end of a file. With a null path, or
-// when the file can't be opened, it goes where it always does.
+// While one of these lives, what the calling thread logs goes to the end of a file instead of to the console, and to an
+// application's log writer as well. With a null path, or when the file can't be opened, it only goes where it always
+// does.
 class LogToFile {
  public:
   explicit LogToFile(const char *path);

@@ -27,6 +27,9 @@ zqyra_utils_log_state_s state = {{0},   {1},     ZQYRA_LOG_FULL_TO_CONSOLE,     
 yra::Mutex fileLock;
 
 thread_local bool insideWriter = false;
+// The thread's named file, while an application's writer has a line that is in that file already. What the writer logs
+// itself must not come between the file's lines.
+thread_local FILE *fileOfLine = nullptr;
 
 void buildFileName(const char *basePath, char (&name)[128]) {
   snprintf(name, sizeof name, "%s%s", basePath, kFileName);
@@ -113,13 +116,29 @@ int writeToFile(const char *format, va_list args) {
 
 int writeToConsole(uint32_t colour, const char *format, va_list args) {
   FILE *const file = yra::LogToFile::ofThisThread();
-  FILE *const out = file ? file : stdout;
+  FILE *const out = file && file != fileOfLine ? file : stdout;
   flockfile(out);
   if (colour < std::size(kColours)) fputs(kColours[colour], out);
   vfprintf(out, format, args);
   fputs(kColours[0], out);
   funlockfile(out);
   return 0;
+}
+
+// The default writer puts a line into the thread's named file instead of on the console. An application's writer knows
+// nothing of that file, so the line goes there first, and to the writer as well.
+int callWriter(uint32_t level, uint32_t colour, const char *format, va_list args) {
+  const zqyra_utils_log_write_fn writer = state.writer.load(std::memory_order_acquire);
+  FILE *const file = writer == ZQYRA_SDK_Utils_LogWrite2File ? nullptr : yra::LogToFile::ofThisThread();
+  if (!file) return writer(level, colour, format, args);
+  va_list copy;
+  va_copy(copy, args);
+  writeToConsole(colour, format, copy);
+  va_end(copy);
+  fileOfLine = file;
+  const int result = writer(level, colour, format, args);
+  fileOfLine = nullptr;
+  return result;
 }
 
 // Policy and file are tested after the switch, so a refusal leaves the output on the file and later lines try to
@@ -149,7 +168,7 @@ int ZQYRA_SDK_Utils_Log(uint32_t level, uint32_t colour, const char *format, ...
     result = writeToConsole(colour, format, args);
   } else {
     insideWriter = true;
-    result = state.writer.load(std::memory_order_acquire)(level, colour, format, args);
+    result = callWriter(level, colour, format, args);
     insideWriter = false;
   }
   va_end(args);

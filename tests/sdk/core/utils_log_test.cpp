@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "sdk/core/osa/osa_mutex.h"
+#include "sdk/core/stdout_redirect.h"
 #include "tests/support/log_capture.h"
 
 namespace {
@@ -114,6 +115,44 @@ TEST(Log, AWriterThatLogsDoesNotCallItself) {
   const zqyra_utils_log_write_fn none = nullptr;
   EXPECT_EQ(ZQYRA_SDK_Utils_LogRegister(&none), -1);
   EXPECT_TRUE(log.has("(ZQYRA_SDK_Utils_LogRegister|")) << "the writer before stays";
+}
+
+std::string takeFile(const std::string &path) {
+  std::stringstream text;
+  text << std::ifstream(path).rdbuf();
+  unlink(path.c_str());
+  return text.str();
+}
+
+// The writer is one that logs itself, and with a named file of its own, as when it takes memory that leaves a trace.
+TEST(Log, AThreadsNamedFileGetsItsLinesAndSoDoesTheWriter) {
+  static const std::string path = testing::TempDir() + "named" + std::to_string(getpid());
+  static std::string written;
+  written.clear();
+  const zqyra_utils_log_write_fn writer = [](uint32_t, uint32_t, const char *format, va_list args) {
+    char text[100];
+    vsnprintf(text, sizeof text, format, args);
+    written += text;
+    LOG_TABLE("complaint\n");
+    const yra::LogToFile own((path + "_writer").c_str());
+    LOG_TABLE("trace\n");
+    return 0;
+  };
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(ZQYRA_SDK_Utils_LogRegister(&writer), 0);
+  {
+    const yra::LogToFile file(path.c_str());
+    ZQYRA_SDK_Utils_Log(ZQYRA_LOG_ERROR, 1, "%s %d\n", "row", 1);
+    ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 10, "row 2\n");
+  }
+  ZQYRA_SDK_Utils_LogRestoreWriter();
+  fflush(stdout);
+  const std::string out = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(written, "row 1\nrow 2\n");
+  EXPECT_EQ(takeFile(path), "\033[0;32;31mrow 1\n\033[mrow 2\n\033[m");
+  const std::string trace = "\033[m[zqyra_utils] trace\n\033[m", complaint = "\033[m[zqyra_utils] complaint\n\033[m";
+  EXPECT_EQ(takeFile(path + "_writer"), trace + trace);
+  EXPECT_EQ(out, complaint + complaint);
 }
 
 TEST_F(LogFile, StampsCutsAndStartsAnew) {

@@ -136,6 +136,32 @@ std::string contentOf(const std::string &path) {
   return text.str();
 }
 
+TEST_F(Debugging, TablesOfFramesAndMemoryGoIntoTheirFilesAndToTheLogWriter) {
+  const Command commands[] = {
+      {{"membt"}, "Alloc "},
+      {{"pl", "time"}, "| Total_Cb_Out(ms):"},
+      {{"opu", "statistic", "time", "on", "logFileOn"}, "Frames Time Cost Info"},
+      {{"alg", "1", "1"}, "[STATSTIC]Total: Recv:"},
+  };
+  start();
+  debug({"opu", "set", "statistic", "1"});
+  for (const Command &command : commands) {
+    std::vector<std::string> words = command.words;
+    words.push_back(fileOf(words));
+    remove(words.back().c_str());
+    debug(words);
+    run(1);
+  }
+  debug({"membt"});
+  destroy();
+  yra::env::unset("YRA_FRAMEWORK_LOG_INTERVAL");
+  yra::env::unset("YRA_FRAMEWORK_LOG_FILE");
+  for (const Command &command : commands) {
+    EXPECT_NE(contentOf(fileOf(command.words)).find(command.text), std::string::npos) << command.text;
+    EXPECT_TRUE(log.has(command.text)) << command.text;
+  }
+}
+
 // Two consoles give every command there is, while frames flow and every block that is taken leaves a trace.
 TEST_F(Debugging, CommandsAnswerWhileFramesFlowAndMemoryIsTraced) {
   start();
