@@ -262,6 +262,11 @@ class TraceFile {
   int discarded_ = 0;
 };
 
+int notWritten(yra::Where where, const char *path) {
+  LOG_ERR_AT(where, "tracer: file %s cannot be written\n", path);
+  return -1;
+}
+
 }  // namespace
 
 int ZQYRA_SDK_Utils_ThrTracer_SignIn(zqyra_osa_thr_obj_s *, const char *name) try {
@@ -355,7 +360,7 @@ int ZQYRA_SDK_Utils_ThrTracer_Report(const char *path) try {
     return -1;
   }
   TraceFile file(path);
-  if (!file.isOpen()) return -1;
+  if (!file.isOpen()) return notWritten(YRA_HERE, path);
 
   std::vector<std::pair<unsigned long, std::string>> threads;
   std::vector<Sample> samples;
@@ -368,7 +373,7 @@ int ZQYRA_SDK_Utils_ThrTracer_Report(const char *path) try {
   }
   LOG_TABLE("tracer: %zu threads\n", threads.size());
   for (const auto &[id, title] : threads) file.threadName(id, title);
-  if (!file.finish()) return -1;
+  if (!file.finish()) return notWritten(YRA_HERE, path);
   LOG_ERR("tracer: %d events written, %d discarded, file %s\n", file.written(), file.discarded(), path);
   return 0;
 } catch (const std::bad_alloc &) {

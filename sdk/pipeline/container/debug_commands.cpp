@@ -158,7 +158,7 @@ int ZQYRA_SDK_Container_DebugCmd_Tracer(int argc, char **argv) {
   if (argc != 2) return REFUSE("Invalid argc:%d!,must be 2\n", argc);
   if (tracerSwitch == 0) return REFUSE("Tracer enable is 0, nothing to report!\n");
   const int status = ZQYRA_SDK_Utils_ThrTracer_Report(argv[1]);
-  ZQYRA_SDK_Utils_ThrTracer_Reset();
+  if (status == 0) ZQYRA_SDK_Utils_ThrTracer_Reset();
   return status;
 }
 

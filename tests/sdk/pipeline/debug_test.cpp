@@ -127,6 +127,10 @@ TEST_F(Debug, TheTraceNamesAlgorithmsOfContainersThatAreGone) {
   ASSERT_EQ(command({"tracer", "en", "1"}), 0);
   run(1);
   destroy();
+  for (const char *path : {"/no such folder/trace", "/dev/full"}) {
+    EXPECT_EQ(command({"tracer", path}), -1);
+    EXPECT_TRUE(log.has(path)) << "the recording stays for the next try";
+  }
   ASSERT_EQ(command({"tracer", file}), 0);
   EXPECT_NE(contentOf(file).find("alg4"), std::string::npos);
   EXPECT_EQ(ZQYRA_SDK_Container_DeInit(), 0);
