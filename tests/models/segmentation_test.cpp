@@ -311,13 +311,18 @@ TEST(Dump, WritesEachPlaneByItsOwnStrideIntoAFolderOfTheUser) {
   setenv("DROV_SEG_DUMP_SWITCH", "1", 1);
   setenv("DROV_SEG_DUMP_DIR", (parent / "camera").c_str(), 1);
   EXPECT_EQ(os_input_dump(&input), 0);
-  unsetenv("DROV_SEG_DUMP_SWITCH");
 
   const fs::path folder = *fs::directory_iterator(parent);
   EXPECT_EQ(fs::status(folder).permissions() & fs::perms::all, fs::perms::owner_all);
   std::string content;
   std::ifstream(folder / "dump_000000_4x2.nv12") >> content;
   EXPECT_EQ(content, "abcd....efgh....uvUV");
+
+  AlgLogCapture log;
+  fs::create_symlink("/dev/full", folder / "dump_000001_4x2.nv12");
+  EXPECT_EQ(os_input_dump(&input), 0);
+  unsetenv("DROV_SEG_DUMP_SWITCH");
+  EXPECT_NE(log.take().find(folder / "dump_000001_4x2.nv12"), std::string::npos);
   fs::remove_all(parent);
 }
 

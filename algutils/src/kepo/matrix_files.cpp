@@ -12,8 +12,7 @@ yra::File yra::openFile(Where where, const char *path, const char *mode) {
 }
 
 int yra::finish(Where where, File file, const char *path) {
-  const bool written = !ferror(file.get());
-  if (fclose(file.release()) == 0 && written) return 0;
+  if (closeWritten(std::move(file))) return 0;
   ALG_LOG_ERR_AT(where, "Failed to write file %s\n", path);
   return -1;
 }

@@ -1,12 +1,10 @@
 // Matrices as files: their elements one after the other, without the gaps between rows, and a description in text.
 #pragma once
 
-#include <cstdio>
-#include <memory>
-
 #include "algutils/include/alg_log.h"
 #include "algutils/include/kepo_access.h"
 #include "algutils/src/algutils/SyncMatrix.h"
+#include "sdk/core/file.h"
 
 extern "C" {
 
@@ -16,11 +14,6 @@ void save_matrix_info(kepo_matrix_t matrix, FILE *stream);
 }  // extern "C"
 
 namespace yra {
-
-struct CloseFile {
-  void operator()(FILE *file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, CloseFile>;
 
 // Null, and logged, when it cannot be opened.
 File openFile(Where where, const char *path, const char *mode);

@@ -103,13 +103,14 @@ void printRows(FILE *file, const TextView &view, int dimension, int64_t offset, 
 }
 
 void dumpText(const std::string &path, const TextView &view, const char *separator) {
-  const File file = openFile(path, "w");
+  File file = openFile(path, "w");
   if (!file) {
     ALG_LOG_ERR("Failed to open file:%s\n", path.c_str());
   } else if (!elementType(view.matrix.type).print) {
     ALG_LOG_ERR("Unsupported save datatype %d\n", view.matrix.type);
   } else {
     printRows(file.get(), view, 0, 0, separator);
+    finishFile(std::move(file), path);
   }
 }
 

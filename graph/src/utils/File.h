@@ -2,21 +2,20 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
-#include <memory>
 #include <string>
+
+#include "sdk/core/file.h"
 
 namespace KEPO::GRV {
 
-struct FileClose {
-  void operator()(FILE *file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, FileClose>;
+using yra::File;
 
 inline File openFile(const std::string &path, const char *mode) {
   return File(fopen(path.c_str(), mode));
 }
 
+// Closes a file that was written. 0, or -1 and its path in the log, when not all of it has arrived.
+int32_t finishFile(File file, const std::string &path);
 // Replaces a file. 0, or -1 when not all of it could be written.
 int32_t writeFile(const std::string &path, const void *data, uint64_t size);
 

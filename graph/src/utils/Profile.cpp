@@ -33,16 +33,12 @@ NodeProfile sumOf(const std::vector<NodeProfile> &nodes) {
   return sum;
 }
 
-int32_t close(File &file) {
-  const bool written = ferror(file.get()) == 0;
-  return fclose(file.release()) == 0 && written ? 0 : -1;
-}
-
 }  // namespace
 
 int32_t dump_profile_result(const std::string &dump_path, const std::string &net_name,
                             const std::vector<NodeProfile> &nodes) {
-  File hOut = openFile(profilePath(dump_path, net_name), "w");
+  const std::string path = profilePath(dump_path, net_name);
+  File hOut = openFile(path, "w");
   GRV_CHECK_NOT_NULL(hOut);
   const auto print = [&](const NodeProfile &node, const char *end) {
     fprintf(hOut.get(),
@@ -58,14 +54,15 @@ int32_t dump_profile_result(const std::string &dump_path, const std::string &net
   for (const NodeProfile &node : nodes) print(node, ",");
   print(sumOf(nodes), "");
   fprintf(hOut.get(), "    }\n}");
-  return close(hOut);
+  return finishFile(std::move(hOut), path);
 }
 
 int32_t dump_profile_result_not_cover(const std::string &dump_path, const std::string &net_name,
                                       const std::vector<NodeProfile> &nodes, uint32_t &file_count, uint32_t run_batch) {
   if (++file_count == 1) return 0;
   const bool first = file_count == 2;
-  File hOut = openFile(profilePath(dump_path, net_name), first ? "w" : "r+");
+  const std::string path = profilePath(dump_path, net_name);
+  File hOut = openFile(path, first ? "w" : "r+");
   GRV_CHECK_NOT_NULL(hOut);
   if (first) {
     fprintf(hOut.get(), "[\n{");
@@ -90,7 +87,7 @@ int32_t dump_profile_result_not_cover(const std::string &dump_path, const std::s
   fprintf(hOut.get(), "  ");
   print(sumOf(nodes));
   fprintf(hOut.get(), "}\n]");
-  return close(hOut);
+  return finishFile(std::move(hOut), path);
 }
 
 }  // namespace KEPO::GRV

@@ -5,13 +5,13 @@
 
 #include <cerrno>
 #include <ctime>
-#include <fstream>
 
 #include "models/src/common/base_io.h"
 #include "models/src/common/log.h"
 #include "models/src/task/debug_commands.h"
 #include "models/src/task/os_task.h"
 #include "sdk/core/env.h"
+#include "sdk/core/file.h"
 
 using namespace yra::models;
 
@@ -48,7 +48,7 @@ void os_save_yuv(const std::string &folder, int32_t frame, const zqvis_pic_v2_ta
   char path[2 * kPathSize];
   snprintf(path, sizeof path, "%s/%s_%06d_%dx%d.%s", folder.c_str(), "dump", frame, info.width, info.height,
            ending ? ending : "yuv");
-  std::ofstream file(path, std::ios::binary);
+  yra::File file(fopen(path, "wb"));
   if (!file) DROV_FAIL(, "yuv path:%s\n", path);
 
   const int planes = !ending ? 0 : isPlanar ? 3 : 2;
@@ -57,9 +57,10 @@ void os_save_yuv(const std::string &folder, int32_t frame, const zqvis_pic_v2_ta
   }
   const int64_t chromaStride = info.uv_stride ? info.uv_stride : isPlanar ? info.stride / 2 : info.stride;
   for (int k = 0; k < planes; ++k) {
-    file.write(static_cast<const char *>(picture.buffer_addr1[k]),
-               k == 0 ? int64_t{info.stride} * info.height : chromaStride * (info.height / 2));
+    fwrite(picture.buffer_addr1[k], 1, k == 0 ? int64_t{info.stride} * info.height : chromaStride * (info.height / 2),
+           file.get());
   }
+  if (!yra::closeWritten(std::move(file))) DROV_FAIL(, "Failed to write file:%s\n", path);
 }
 
 }  // namespace

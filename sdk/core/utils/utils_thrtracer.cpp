@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "sdk/core/env.h"
+#include "sdk/core/file.h"
 #include "sdk/core/heap.h"
 #include "sdk/core/immortal.h"
 #include "sdk/core/module.h"
@@ -181,11 +182,8 @@ std::string escaped(const char *text) {
 class TraceFile {
  public:
   explicit TraceFile(const char *path) : file_(fopen(path, "w")) {
-    if (file_) fputs("{\"traceEvents\":[\n", file_);
+    if (file_) fputs("{\"traceEvents\":[\n", file_.get());
   }
-  ~TraceFile() { close(); }
-  TraceFile(const TraceFile &) = delete;
-  TraceFile &operator=(const TraceFile &) = delete;
 
   bool isOpen() const { return file_ != nullptr; }
   int written() const { return written_; }
@@ -210,33 +208,27 @@ class TraceFile {
 
   void threadName(unsigned long thread, const std::string &name) {
     separate();
-    fprintf(file_,
+    fprintf(file_.get(),
             "{\"name\": \"thread_name\", \"ph\": \"M\", \"pid\":%ld, \"tid\":%lu, \"args\": { \"name\" : \"%s\" } }",
             0L, thread, escaped(name.c_str()).c_str());
   }
 
   // False when not everything has reached the file.
   bool finish() {
-    fputs("\n]}\n", file_);
-    return close();
+    fputs("\n]}\n", file_.get());
+    return yra::closeWritten(std::move(file_));
   }
 
  private:
-  bool close() {
-    if (!file_) return true;
-    const bool good = !ferror(file_);
-    return (fclose(std::exchange(file_, nullptr)) == 0) && good;
-  }
-
   void separate() {
-    if (!first_) fputs(",\n", file_);
+    if (!first_) fputs(",\n", file_.get());
     first_ = false;
   }
 
   void event(unsigned long thread, const Sample &sample, const char *args) {
     separate();
     fprintf(
-        file_,
+        file_.get(),
         "{\"cat\":\"%s\",\"pid\":%lu,\"tid\":%lu,\"ts\":%lld,\"tts\":%lld,\"ph\":\"%s\",\"name\":\"%s\",\"args\":%s}",
         escaped(sample.category).c_str(), 0UL, thread, static_cast<long long>(sample.wallNs / 1000),
         static_cast<long long>(sample.cpuNs / 1000), escaped(sample.phase).c_str(), escaped(sample.name).c_str(), args);
@@ -256,7 +248,7 @@ class TraceFile {
     return text;
   }
 
-  FILE *file_;
+  yra::File file_;
   bool first_ = true;
   int written_ = 0;
   int discarded_ = 0;

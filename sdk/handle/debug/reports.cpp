@@ -1,19 +1,23 @@
 // The reports of the console command "perf_rep".
-#include <cstdio>
-#include <memory>
-
+#include "sdk/core/file.h"
 #include "sdk/handle/handle.h"
 
 namespace yra::opu {
 
 namespace {
 
-using File = std::unique_ptr<FILE, int (*)(FILE *)>;
+constexpr char kMemoryReport[] = "PerformanceDataResult/Alg_mem.json";
+constexpr char kTimeReport[] = "PerformanceDataResult/Alg_time.json";
 
 File openReport(const char *path, Where where) {
-  File file(fopen(path, "ae"), fclose);
+  File file(fopen(path, "ae"));
   if (!file) OPU_ERR_AT(where, "Savejson: Open jsonfile failed! jsonfile name = %s", path);
   return file;
+}
+
+int closeReport(File file, const char *path, Where where) {
+  if (closeWritten(std::move(file))) return 0;
+  return OPU_FAIL_AT(where, kFailed, "Savejson: Write jsonfile failed! jsonfile name = %s", path);
 }
 
 zqyra_sdk_container_s *containerOf(const Obj &obj) {
@@ -27,7 +31,7 @@ void beginLine(FILE *file, const Obj &obj) {
 }  // namespace
 
 int ZQYRA_OPU_SaveAlgMem(Obj &obj) {
-  const File file = openReport("PerformanceDataResult/Alg_mem.json", YRA_HERE);
+  File file = openReport(kMemoryReport, YRA_HERE);
   if (!file) return kBadParam;
   uint32_t count = 0;
   if (const int status = ZQYRA_SDK_Utils_Mem_GetDebugStats(nullptr, &count))
@@ -49,11 +53,11 @@ int ZQYRA_OPU_SaveAlgMem(Obj &obj) {
           "{}],\"AlgTotalUsingMem\":\"%d\",\"AlgCpuUsingMem\":%d,\"AlgPoolUsingMem\":%d,\"AlgHostHwUsingMem\":%d,"
           "\"AlgSalveHwUsingMem\":%d}\n",
           sums[0] + sums[1] + sums[2] + sums[3], sums[0], sums[1], sums[2], sums[3]);
-  return 0;
+  return closeReport(std::move(file), kMemoryReport, YRA_HERE);
 }
 
 int ZQYRA_OPU_SaveAlgTime(Obj &obj) {
-  const File file = openReport("PerformanceDataResult/Alg_time.json", YRA_HERE);
+  File file = openReport(kTimeReport, YRA_HERE);
   if (!file) return kBadParam;
   const Block<zqyra_sdk_debug_time_s[]> times = obj.memory.alloc<zqyra_sdk_debug_time_s>(1);
   zqyra_sdk_container_s *const container = containerOf(obj);
@@ -72,7 +76,7 @@ int ZQYRA_OPU_SaveAlgTime(Obj &obj) {
             create.algName, create.createTimeMs);
   }
   fputs("{}]}\n", file.get());
-  return 0;
+  return closeReport(std::move(file), kTimeReport, YRA_HERE);
 }
 
 }  // namespace yra::opu

@@ -1,8 +1,10 @@
 // Blobs and profiles as files.
 #include <gtest/gtest.h>
 #include <rapidjson/document.h>
+#include <unistd.h>
 
 #include <fstream>
+#include <functional>
 #include <numeric>
 
 #include "algutils/include/kepo_image.h"
@@ -162,4 +164,25 @@ TEST_F(Dumps, Profiles) {
   ASSERT_EQ(document.Size(), 3u);  // the first is skipped
   EXPECT_EQ(document[2]["run_batch"].GetInt(), 4);
   EXPECT_STREQ(document[0]["sum"]["latency(CPU)"].GetString(), "2.000000 ms");
+}
+
+TEST_F(Dumps, AFullDiskIsToldOnceWithThePath) {
+  std::vector<uint8_t> bytes = {1};
+  const Matrix m = matrix({1}, KEPO_MATRIX_8U, bytes);
+  uint32_t count = 1;
+  const std::pair<std::string, std::function<void()>> cases[] = {
+      {prefix_ + ".1_1_1_1_8U.txt", [&] { dump_matrix(prefix_, m.get(), DUMP_TEXT); }},
+      {folder_ + "/profile.full.json", [&] { EXPECT_EQ(dump_profile_result(folder_, "full", {}), -1); }},
+      {folder_ + "/profile.all.json",
+       [&] { EXPECT_EQ(dump_profile_result_not_cover(folder_, "all", {}, count, 1), -1); }},
+  };
+  for (const auto &[path, dump] : cases) {
+    unlink(path.c_str());
+    ASSERT_EQ(symlink("/dev/full", path.c_str()), 0);
+    dump();
+    unlink(path.c_str());
+    const std::string log = log_.take();
+    EXPECT_NE(log.find(path), log.npos) << path;
+    EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1) << log;
+  }
 }

@@ -1,5 +1,6 @@
 // The debug commands and the performance reports.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <set>
@@ -244,6 +245,13 @@ TEST_F(Debugging, PerformanceReportsAreJson) {
     yra::Json report;
     ASSERT_EQ(report.load(path), yra::Json::Load::kDone) << path;
     EXPECT_GE(report["Alg_Values"].items().size(), 2u) << path;
+
+    remove(path);
+    ASSERT_EQ(symlink("/dev/full", path), 0);
+    log.clear();
+    EXPECT_EQ(itf()->SetParamConsole(itf(), "perf_rep"), 0);
+    EXPECT_EQ(log.count(path), 1);
+    remove(path);
   }
 }
 
