@@ -191,11 +191,14 @@ TEST_F(Segmentation, ACreateThatFailsGivesEverythingBackAndCanBeRepeated) {
 }
 
 TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
-  const auto lastLine = [&](const std::vector<Node> &nodes, const std::string &parameters) {
-    write(nodes, "YoloSeg", parameters);
+  const auto lastLineOfCreate = [&] {
     EXPECT_NE(create(), 0);
     const std::string log = log_.take();
     return log.substr(log.rfind('\n', log.size() - 2) + 1);
+  };
+  const auto lastLine = [&](const std::vector<Node> &nodes, const std::string &parameters) {
+    write(nodes, "YoloSeg", parameters);
+    return lastLineOfCreate();
   };
   std::vector<Node> bare = instanceNodes(0), misnamed = bare, small = bare, manifold = bare;
   yra::onnx::Writer onnx;
@@ -214,6 +217,17 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {lastLine(instanceNodes(0), R"("business_logic": 1, )" + kInstances), "/param/classes/obj_type: "},
   };
   for (const auto &[line, reason] : cases) EXPECT_NE(line.find(reason), line.npos) << line;
+
+  write(instanceNodes(0), "YoloSeg", kInstances);
+  setenv("DROV_OS_KEY", replaced(kModelKey, kModelKey.substr(0, 8), "ZZZZZZZZ").c_str(), 1);
+  const std::string wrongKey = lastLineOfCreate();
+  EXPECT_NE(wrongKey.find("the key may be wrong"), std::string::npos) << wrongKey;
+  info_.weight_path = "./misspelt.grv";
+  for (const char *key : {kModelKey.c_str(), ""}) {
+    setenv("DROV_OS_KEY", key, 1);
+    const std::string misspelt = lastLineOfCreate();
+    EXPECT_NE(misspelt.find("./misspelt.grv cannot be opened"), std::string::npos) << misspelt;
+  }
 }
 
 TEST_F(Segmentation, AClassMaskKnowsOnlyTheFirstHundredClasses) {

@@ -13,6 +13,7 @@
 #include "graph/src/utils/Env.h"
 #include "graph/src/utils/File.h"
 #include "platform/novatek/network_records.h"
+#include "sdk/core/load_fault.h"
 #include "sdk/core/memory/utils_mem.h"
 
 namespace KEPO::GRV {
@@ -24,6 +25,14 @@ using ull = unsigned long long;
 // One that is too large must not come out as a small one.
 int versionNumber(const std::string &text) {
   return static_cast<int>(std::clamp<long long>(strtoll(text.c_str(), nullptr, 10), INT32_MIN, INT32_MAX));
+}
+
+// Follows the line that tells what makes no sense. A sound container that is descrambled with a wrong key makes none.
+int32_t doubtKey() {
+  constexpr char kDoubt[] = "the key may be wrong, or the model file is damaged";
+  ALG_LOG_ERR("%s\n", kDoubt);
+  yra::noteLoadFault("%s", kDoubt);
+  return -1;
 }
 
 int32_t notRead(uint64_t offset, uint64_t size) {
@@ -145,6 +154,7 @@ int32_t ZQModelParser::Loader::open(const char *model_file, const void *mem, uin
     ALG_LOG_ERR("file size is illegal\n");
   }
   ALG_LOG_ERR("open model file(%s) fail\n", model_file);
+  yra::noteLoadFault("the model file %s cannot be opened", model_file);
   return -1;
 }
 
@@ -193,7 +203,7 @@ int32_t ZQModelParser::Loader::refuse() const {
               header.crc_or, crc_or_, header.crc_en, crc_en_, static_cast<long long>(source.size()),
               static_cast<long long>(length_));
   ALG_LOG_ERR("model total size:0x%llx\n", ull{header.totalSize()});
-  return -1;
+  return doubtKey();
 }
 
 ZQModelParser::ZQModelParser() = default;
@@ -272,7 +282,7 @@ int32_t ZQModelParser::loadNetwork(Loader &loader, const model_cnn_desc_t &descr
     ALG_LOG_ERR(
         "cnn_data_size is invalid: %llu, or cnn_data_offset(%llu) + cnn_data_size(%llu) exceeds file size(%llu)\n",
         ull{size}, ull{offset}, ull{size}, ull{loader.source.size()});
-    return -1;
+    return doubtKey();
   }
   if (loader.admitPart(offset, size) != 0) return -1;
   CnnBlob blob = alloc_mem_cnn(loader.memory, size);

@@ -1,6 +1,8 @@
 #define ALG_LOG_TAG "drov_os"
 #include "models/src/task/os_task.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -58,7 +60,11 @@ int readKey(const char *modelFile, std::string &key) {
   key = yra::env::get("DROV_OS_KEY").value_or("");
   if (key.empty()) key = keyBeside(modelFile).value_or("");
   if (!key.empty()) return 0;
-  yra::noteLoadFault("no model key: set DROV_OS_KEY, or write it into %s", siblingOf(modelFile, ".key").c_str());
+  if (access(modelFile, R_OK) != 0) {  // Beside a misspelt path there is no key either.
+    yra::noteLoadFault("the model file %s cannot be opened", modelFile);
+  } else {
+    yra::noteLoadFault("no model key: set DROV_OS_KEY, or write it into %s", siblingOf(modelFile, ".key").c_str());
+  }
   return DROV_REFUSED;
 }
 

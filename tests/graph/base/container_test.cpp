@@ -183,7 +183,7 @@ TEST_F(ModelContainer, WrongKeys) {
   ASSERT_TRUE(sealModel(sealed, kKey));
   std::string key = kKey;
   key[10] = 'Z';
-  EXPECT_NE(loadSealed(sealed, key), "loaded");
+  EXPECT_NE(loadSealed(sealed, key).find("the key may be wrong"), std::string::npos);
   const std::string log = loadSealed(sealed, kKey.substr(0, 80));
   EXPECT_NE(log.find("shorter than 64 bytes"), std::string::npos) << log;
   EXPECT_EQ(log.find("AAECAw"), std::string::npos);
