@@ -18,6 +18,12 @@ struct zqyra_osa_mbx_obj_s : yra::ModuleObject {
   yra::Mutex mutex;
   bool awaitsAck = false;
   yra::Waiters nextSenders;
+
+  // A mailbox from which a thread sends and waits must not be deleted.
+  bool inUse() {
+    std::lock_guard<yra::Mutex> guard(mutex);
+    return awaitsAck || !nextSenders.none();
+  }
 };
 
 namespace {
@@ -80,14 +86,17 @@ void logResult(uint32_t cmd, int status, yra::Where where) {
 
 int sendAndWait(zqyra_osa_mbx_obj_s &to, zqyra_osa_mbx_obj_s &from, uint32_t cmd, void *prm, uint32_t flags,
                 yra::Where where) {
-  char toName[sizeof to.name];
-  yra::copyName(toName, to.name);  // the mailbox may have been deleted when its answer comes
+  // The receiver may be deleted at any time from here on, the sender's mailbox once its turn is over.
+  char fromName[sizeof from.name], toName[sizeof to.name];
+  yra::copyName(fromName, from.name);
+  yra::copyName(toName, to.name);
   zqyra_osa_msg_s *msg = nullptr;
   int32_t strayCmd = -1;
   {
+    const yra::HeldMsgQ recv = yra::holdMsgQ(to.recv);
     const AckTurn turn(from);
     if (!turn.taken()) return -1;
-    const int status = ZQYRA_SDK_Osa_MsgQAllocMsgHndl(to.recv, from.ack, cmd, prm, flags, &msg, kWaitedPriority);
+    const int status = ZQYRA_SDK_Osa_MsgQAllocMsgHndl(recv.get(), from.ack, cmd, prm, flags, &msg, kWaitedPriority);
     if (status != 0) return status;
     // Whatever else comes back, the receiver works with the message and its payload until it has acknowledged it.
     for (zqyra_osa_msg_s *back = nullptr;;) {
@@ -104,7 +113,7 @@ int sendAndWait(zqyra_osa_mbx_obj_s &to, zqyra_osa_mbx_obj_s &from, uint32_t cmd
     LOG_ERR_AT(where, "acknowledgement out of order: expected %d, received %d\n", msg->cmd, strayCmd);
     status = FATAL_REPORT_AT(where, -1);
   }
-  if (status != 0) LOG_ERR_AT(where, "Send From %s To %s\n", from.name, toName);
+  if (status != 0) LOG_ERR_AT(where, "Send From %s To %s\n", fromName, toName);
   ZQYRA_SDK_Osa_MbxFreeMsg(msg);
   return status;
 }
@@ -120,16 +129,18 @@ int broadcast(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_s *from, uint16_t cm
   return result;
 }
 
-int broadcastAndWait(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_s &from, uint16_t cmd, void *prm, uint32_t flags,
-                     yra::Where where) {
+int broadcastAndWait(zqyra_osa_mbx_obj_s **list, uint32_t count, zqyra_osa_mbx_obj_s &from, uint16_t cmd, void *prm,
+                     uint32_t flags, yra::Where where) {
+  std::array<yra::HeldMsgQ, kMaxReceivers> receivers;
+  std::transform(list, list + count, receivers.begin(), [](auto *to) { return yra::holdMsgQ(to->recv); });
   const AckTurn turn(from);
   if (!turn.taken()) return -1;
   std::array<zqyra_osa_msg_s *, kMaxReceivers> sent{};
   uint32_t pending = 0;
   int failure = 0;
-  for (; *list; ++list) {
+  for (uint32_t i = 0; i < count; ++i) {
     const int status =
-        ZQYRA_SDK_Osa_MsgQAllocMsgHndl((*list)->recv, from.ack, cmd, prm, flags, &sent[pending], kPriority);
+        ZQYRA_SDK_Osa_MsgQAllocMsgHndl(receivers[i].get(), from.ack, cmd, prm, flags, &sent[pending], kPriority);
     if (status != 0) {
       failure = status;
     } else {
@@ -220,7 +231,7 @@ int ZQYRA_SDK_Osa_MbxCreate(zqyra_osa_mbx_obj_s **out, const zqyra_osa_mbx_prm_s
 }
 
 int ZQYRA_SDK_Osa_MbxDelete(zqyra_osa_mbx_obj_s *mbx) {
-  if (!mbx || deleteQueues(*mbx) != 0) return FATAL_REPORT(-1);
+  if (!mbx || mbx->inUse() || deleteQueues(*mbx) != 0) return FATAL_REPORT(-1);
   module.remove(mbx);
   yra::heapDelete(mbx);
   return 0;
@@ -252,7 +263,8 @@ int ZQYRA_SDK_Osa_MbxBroadcastMsg(zqyra_osa_mbx_obj_s **list, zqyra_osa_mbx_obj_
   if (receivers == 0) return 0;
   // Each receiver would free the one payload.
   if (!wait && receivers > 1 && (flags & ZQYRA_OSA_MSG_FREE_PRM)) return FATAL_REPORT(-1);
-  return wait ? broadcastAndWait(list, *from, cmd, prm, flags, YRA_HERE) : broadcast(list, from, cmd, prm, flags);
+  return wait ? broadcastAndWait(list, receivers, *from, cmd, prm, flags, YRA_HERE)
+              : broadcast(list, from, cmd, prm, flags);
 }
 
 int ZQYRA_SDK_Osa_MbxRecvMsg(zqyra_osa_mbx_obj_s *mbx, zqyra_osa_msg_s **out) {

@@ -18,8 +18,8 @@ struct zqyra_osa_mbx_prm_s {
 int ZQYRA_SDK_Osa_MbxInit(void);
 int ZQYRA_SDK_Osa_MbxDeInit(void);
 int ZQYRA_SDK_Osa_MbxCreate(zqyra_osa_mbx_obj_s **out, const zqyra_osa_mbx_prm_s *prm);
-// Senders that wait for the answer to a message still in the mailbox get -1. Refused while a thread waits in a receive,
-// or for an acknowledgement, at this mailbox.
+// Senders that wait for room in the mailbox, or for the answer to a message still in it, get -1. Refused while a thread
+// waits in a receive at this mailbox, or sends from it and waits.
 int ZQYRA_SDK_Osa_MbxDelete(zqyra_osa_mbx_obj_s *mbx);
 // Waits for the receiver's status when the flags ask for it, whatever happens to the calling thread: until then the
 // payload is in use. A payload to be freed is freed whatever the status; only when the command could not be sent at all

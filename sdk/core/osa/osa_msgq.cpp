@@ -21,8 +21,8 @@ struct zqyra_osa_msgq_obj_s : yra::QueueObject {
   yra::HeapArray<yra::HeapEntry<zqyra_osa_msg_s *>> entries;
   yra::HeapArray<zqyra_osa_msg_s> messages;
   std::unique_ptr<zqyra_osa_que_obj_s, QueDeleter> pool;  // of the addresses of free messages
-  // The owner, each message that is out of the pool, and each thread that waits for one. So a message may still be on
-  // its way home when the queue is deleted.
+  // The owner, each message that is out of the pool, each thread that waits for one, and each hold. So a message may
+  // still be on its way home when the queue is deleted.
   std::atomic<uint32_t> users{1};
 };
 
@@ -76,6 +76,15 @@ bool anyCountIsOdd(const char *, uint32_t count, uint32_t) {
 }
 
 }  // namespace
+
+void yra::MsgQRelease::operator()(zqyra_osa_msgq_obj_s *que) const {
+  release(que);
+}
+
+yra::HeldMsgQ yra::holdMsgQ(zqyra_osa_msgq_obj_s *que) {
+  if (que) que->users.fetch_add(1, std::memory_order_relaxed);
+  return HeldMsgQ(que);
+}
 
 int ZQYRA_SDK_Osa_MsgQInit(void) {
   return module.start(YRA_HERE);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 struct zqyra_sdk_debug_prm_s;
 
@@ -62,3 +63,14 @@ int ZQYRA_SDK_Osa_MsgFreePrm(zqyra_osa_msg_s *msg);
 int ZQYRA_SDK_Osa_MsgQDebug(zqyra_osa_msgq_obj_s *que, zqyra_sdk_debug_prm_s *request);
 
 }  // extern "C"
+
+namespace yra {
+
+struct MsgQRelease {
+  void operator()(zqyra_osa_msgq_obj_s *que) const;
+};
+// For a thread that waits before it sends: the queue may be deleted meanwhile, and then answers -1.
+using HeldMsgQ = std::unique_ptr<zqyra_osa_msgq_obj_s, MsgQRelease>;
+HeldMsgQ holdMsgQ(zqyra_osa_msgq_obj_s *que);
+
+}  // namespace yra

@@ -64,6 +64,17 @@ class OsaMbx : public testing::Test {
   static void awaitCount(zqyra_osa_mbx_obj_s *mbx, uint32_t count) {
     while (ZQYRA_SDK_Osa_MbxGetRecvCount(mbx) != count) yra::sleepUnlessStopped(1);
   }
+  // Until so many have asked a mailbox for one of its 4 messages; those who got none wait until one comes back.
+  void awaitAsked(int asked) {
+    zqyra_sdk_debug_prm_s request{};
+    request.cmd = ZQYRA_SDK_DEBUG_PRINT;
+    char row[80];
+    snprintf(row, sizeof row, "|         4|         4|\033[m         0( 0%%)\033[m|%10d|         4|", asked);
+    while (!log_.has(row)) {
+      yra::sleepUnlessStopped(1);
+      ZQYRA_SDK_Osa_QueDebug(nullptr, &request);
+    }
+  }
 
   LogCapture log_;
   zqyra_osa_mbx_obj_s *from_ = nullptr, *to_ = nullptr;
@@ -188,17 +199,33 @@ TEST_F(OsaMbx, ADeletedMailboxAnswersAllWhoWaitAtIt) {
     own.push_back(make("own"));
     senders.emplace_back([=] { EXPECT_EQ(ZQYRA_SDK_Osa_MbxSendMsg(to, own[i], 1, nullptr, kWait), -1); });
   }
-  // The mailbox has 4 messages; of the 7 threads that asked for one, 3 wait until one comes back.
-  zqyra_sdk_debug_prm_s request{};
-  request.cmd = ZQYRA_SDK_DEBUG_PRINT;
-  while (!log_.has("|         4|         4|\033[m         0( 0%)\033[m|         7|         4|")) {
-    yra::sleepUnlessStopped(1);
-    ZQYRA_SDK_Osa_QueDebug(nullptr, &request);
-  }
+  awaitAsked(7);
   awaitCount(to, 4);
   EXPECT_EQ(ZQYRA_SDK_Osa_MbxDelete(to), 0);
   for (std::thread &sender : senders) sender.join();
   for (zqyra_osa_mbx_obj_s *mbx : own) EXPECT_EQ(ZQYRA_SDK_Osa_MbxDelete(mbx), 0);
+}
+
+// One of them waits for room at the receiver, the other for its turn.
+TEST_F(OsaMbx, AMailboxFromWhichThreadsSendIsNotDeleted) {
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(send(4), 0);
+  std::vector<std::thread> senders;
+  for (int i = 0; i < 2; ++i) senders.emplace_back([&] { EXPECT_EQ(send(1, kWait), 7); });
+  awaitAsked(5);
+  yra::sleepUnlessStopped(50);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MbxDelete(from_), -1);
+  for (int i = 0; i < 6; ++i) serve(to_, 7);
+  for (std::thread &sender : senders) sender.join();
+}
+
+TEST_F(OsaMbx, AReceiverMayGoBeforeABroadcastGetsToIt) {
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(send(4), 0);
+  zqyra_osa_mbx_obj_s *list[] = {to_, make("next"), nullptr};
+  std::thread sender([&] { EXPECT_EQ(ZQYRA_SDK_Osa_MbxBroadcastMsg(list, from_, 1, nullptr, kWait), -1); });
+  awaitAsked(5);
+  EXPECT_EQ(ZQYRA_SDK_Osa_MbxDelete(list[1]), 0);
+  for (int i = 0; i < 5; ++i) serve(to_, 0);
+  sender.join();
 }
 
 TEST_F(OsaMbx, TwoThreadsThatSendFromOneMailboxGetTheirOwnAnswers) {
