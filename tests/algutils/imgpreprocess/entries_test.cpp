@@ -191,6 +191,40 @@ TEST(PictureConvert, CopiesWhatNeedsNoConversion) {
   EXPECT_EQ(ZQYRA_ImageConvertExt(&small.pic, &lower, &same.pic, &lower, 1, &param, nullptr), -5);
 }
 
+// In the memory that Image_CalSize tells: there an odd last row or column has luma only.
+TEST(PictureConvert, OddSizesKeepToTheirMemory) {
+  const auto convert = [](const zqyra_pic_tag &src, zqyra_pic_tag dst) {
+    return ZQYRA_ImageConvertExt_c(&src, nullptr, &dst, nullptr, 1, nullptr, nullptr);
+  };
+  for (const auto &[width, height] : {std::pair(8, 9), {9, 8}, {9, 9}}) {
+    for (const uint32_t to : {I420, NV12, NV21}) {
+      for (const uint32_t from : {to, GRAY, RGB24, BGR24P, ARGB}) {
+        SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << width << " x " << height);
+        GuardedPicture src(from, 10, 10);
+        const GuardedPicture even(to, 10, 10);
+        ASSERT_EQ(convert(src.pic, even.pic), 0);
+        const GuardedMemory memory(Image_CalSize(to, width, height));
+        zqyra_pic_tag odd;
+        ZQYRA_ImageInit(&odd, width, height, to, memory.data(), nullptr);
+        src.pic.image_info.width = width;
+        src.pic.image_info.height = height;
+        ASSERT_EQ(convert(src.pic, odd), 0);
+        for (int y = 0; y < height; ++y) {
+          EXPECT_EQ(memcmp(memory.data() + y * width, even.sample('Y', 0, y), width), 0) << "row " << y;
+        }
+        for (int y = 0; y < height / 2 * 2; y += 2) {
+          for (int x = 0; x < width / 2 * 2; x += 2) {
+            uint8_t pixel[4];
+            ASSERT_EQ(Image_GetPixelValue(&odd, x, y, pixel), 0);
+            EXPECT_EQ(pixel[1], *even.sample('U', x, y));
+            EXPECT_EQ(pixel[2], *even.sample('V', x, y));
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST(PictureConvert, AnOddRowOfYuyvKeepsItsLastPixel) {
   const GuardedPicture src(YUYV, 7, 2);
   GuardedPicture dst(RGB24, 7, 2);

@@ -315,8 +315,7 @@ Planes planesOf(const zqyra_pic_tag &pic, uint32_t color_space, const Region &re
                        channels,
                        region.width / shape.colDivisor,
                        region.height / shape.rowDivisor,
-                       region.width * channels / shape.colDivisor,
-                       (region.height + shape.rowDivisor - 1) / shape.rowDivisor};
+                       region.width * channels / shape.colDivisor};
   }
   return planes;
 }

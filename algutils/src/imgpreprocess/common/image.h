@@ -52,10 +52,8 @@ struct Plane {
   uint32_t stride;
   int channels;  // bytes of a column
   int cols;
-  int rows;
-  // Of the same region without cutting: half a pair of chroma and the row of an odd last line belong to it too.
-  int bytesTouched;
-  int rowsTouched;
+  int rows;          // an odd last line has no chroma
+  int bytesTouched;  // of a row: half a pair of chroma belongs to it too
 
   uint8_t *row(int64_t y) const { return data + y * stride; }
 };

@@ -39,7 +39,7 @@ int copyPicture(Where where, const zqyra_pic_tag &src, const zqyra_pic_tag &dst)
   }
   for (int k = 0; k < source.count && width > 0; ++k) {
     const Plane &s = source.plane[k], &t = target.plane[k];
-    for (int y = 0; y < s.rowsTouched; ++y) memmove(t.row(y), s.row(y), s.bytesTouched);
+    for (int y = 0; y < s.rows; ++y) memmove(t.row(y), s.row(y), s.bytesTouched);
   }
   return 0;
 }
@@ -70,8 +70,24 @@ int runConversion(const Conversion &conversion, const zqyra_pic_tag &src, const 
   const uint32_t srcWidth = (src.image_info.color_space == ZQYRA_COLORSPACE_YUYV ? src : source).image_info.width;
   const int32_t width = std::min<int32_t>(srcWidth, dst.image_info.width);
   const int32_t height = std::min<int32_t>(source.image_info.height, dst.image_info.height);
-  const yra::KernelPlanes from(source), to(target);
-  return conversion.convert(from.data, from.strides, to.data, to.strides, width, height, &param);
+  const auto convert = [&](int32_t x, int32_t y, int32_t cols, int32_t rows) {
+    zqyra_pic_tag part = source;
+    Image_GetPlaneAddr(&source, x, y, &part.buffer_addr1);
+    yra::KernelPlanes from(part), to(target);
+    to.data[0] += int64_t{to.strides[0]} * y + x;
+    return conversion.convert(from.data, from.strides, to.data, to.strides, cols, rows, &param);
+  };
+
+  // An odd last column or row has no chroma in memory. The kernels give it some, so it is converted first, over the
+  // chroma of the first pixels.
+  const yra::PlaneLayout &layout = yra::pictureLayout(dst.image_info.color_space);
+  const int32_t oddCols = layout.planes > 1 ? width % layout.gridCols : 0;
+  const int32_t oddRows = layout.planes > 1 ? height % layout.gridRows : 0;
+  const int32_t cols = width - oddCols, rows = height - oddRows;
+  if (oddCols) convert(cols, 0, oddCols, rows);
+  if (oddRows) convert(0, rows, cols, oddRows);
+  if (oddCols && oddRows) convert(cols, rows, oddCols, oddRows);
+  return convert(0, 0, cols, rows);
 }
 
 int convertPicture(Where where, const zqyra_pic_tag &src, const zqyra_rect_tag *srcRect, const zqyra_pic_tag &dst,
