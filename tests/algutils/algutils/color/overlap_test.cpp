@@ -12,7 +12,7 @@ constexpr uint32_t I420 = ZQYRA_COLORSPACE_I420, NV12 = ZQYRA_COLORSPACE_NV12, G
                    RGB = ZQYRA_COLORSPACE_RGB24, BGR = ZQYRA_COLORSPACE_BGR24, RGBP = ZQYRA_COLORSPACE_RGB24P,
                    BGRP = ZQYRA_COLORSPACE_BGR24P, ARGB = ZQYRA_COLORSPACE_ARGB;
 
-// A region of interest, in 24 x 9 pixels: the last row has no chroma of its own.
+// A region of interest, in 24 x 9 pixels: the last row has no chroma of its own. With all rows it is the whole picture.
 struct Picture {
   uint32_t space;
   int x = 0, y = 0, width = 24, height = 8;
@@ -24,7 +24,7 @@ yra::OwnedImage imageOver(Memory &memory, const Picture &picture) {
   yra::OwnedImage image;
   EXPECT_EQ(KEPO_Image_Create_FromZqyraPicImg(image.slot(), &tag, 0), 0);
   const KEPO_Rect_t region{{picture.x, picture.y}, {picture.x + picture.width - 1, picture.y + picture.height - 1}};
-  EXPECT_EQ(KEPO_Image_SetROI(image, &region), 0);
+  EXPECT_EQ(KEPO_Image_SetROI(image, picture.height < 9 ? &region : nullptr), 0);
   return image;
 }
 
@@ -61,6 +61,7 @@ TEST_F(Overlap, ThePictureIsRightOrTheCallRefused) {
       {convert, {RGBP}, {GRAY}, false},
       {convert, {RGB, 4, 2, 8, 4}, {BGR, 4, 2, 8, 4}, false},
       {resize, {NV12}, {GRAY}, false},
+      {resize, {NV12, 0, 0, 24, 9}, {GRAY, 0, 0, 24, 9}, false},
       {resizeWithCs, {RGB}, {BGR}, false},
       {resizeWithCs, {I420}, {GRAY}, false},
       {copy, {NV12}, {NV12}, false},

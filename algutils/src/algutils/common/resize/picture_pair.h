@@ -8,6 +8,11 @@
 namespace yra::resize {
 
 struct PicturePair {
+  // Then a resize is a copy, also where the pictures share their memory.
+  bool haveSameSize() const {
+    return src.image_info.width == dst.image_info.width && src.image_info.height == dst.image_info.height;
+  }
+
   zqyra_pic_tag src, dst;
 };
 

@@ -27,11 +27,6 @@ uint32_t resizedSpace(const PicturePair &pair) {
   return isResized420(from) && to == ZQYRA_COLORSPACE_GRAY ? to : from;
 }
 
-bool haveSameSize(const PicturePair &pair) {
-  return pair.src.image_info.width == pair.dst.image_info.width &&
-         pair.src.image_info.height == pair.dst.image_info.height;
-}
-
 // Every plane needs two samples in both directions.
 bool canResize(const PicturePair &pair) {
   const yra::Where where{"AlgUtilsImageResize_arm", __LINE__};
@@ -81,13 +76,13 @@ int AlgUtilsACCUnit_ARM::BilinearResize(const kepo_image_t *src, uint32_t num, k
   const auto describe = [&](uint32_t i) { return yra::resize::describe(src[i], src_roi == 1, dst[i], dst_roi == 1); };
   for (uint32_t i = 0; i < num; ++i) {
     const auto pair = describe(i);
-    if (!pair || !(haveSameSize(*pair) || canResize(*pair))) return -1;
+    if (!pair || !(pair->haveSameSize() || canResize(*pair))) return -1;
   }
   return yra::forEachInBatch({src}, num, dst, [&](uint32_t i) {
     const auto pair = yra::resize::announce(src[i], dst[i]) ? describe(i) : std::nullopt;
     if (!pair) return -1;
-    const int status = haveSameSize(*pair) ? ZQYRA_ImageCopy_c(&pair->src, &pair->dst, 1, nullptr)
-                                           : AlgUtilsImageResize_arm(*this, *pair);
+    const int status = pair->haveSameSize() ? ZQYRA_ImageCopy_c(&pair->src, &pair->dst, 1, nullptr)
+                                            : AlgUtilsImageResize_arm(*this, *pair);
     return status == 0 ? 0 : -1;
   });
 }

@@ -30,7 +30,8 @@ int AlgUtilsACCUnit::BilinearResize(const kepo_image_t *src, uint32_t num, kepo_
     }
     auto pictures = yra::resize::describe(src[i], src_roi, dst[i], dst_roi);
     if (!pictures) return -1;
-    const int status = ZQYRA_ImageResize_c(&pictures->src, &pictures->dst, 1, nullptr);
+    const int status = pictures->haveSameSize() ? ZQYRA_ImageCopy_c(&pictures->src, &pictures->dst, 1, nullptr)
+                                                : ZQYRA_ImageResize_c(&pictures->src, &pictures->dst, 1, nullptr);
     if (status != 0) ALG_LOG_ERR_AT(where, "BilinearResize c failed, ret:%d\n", status);
     return status;
   });
