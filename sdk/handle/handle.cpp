@@ -116,6 +116,8 @@ int build(Obj &obj, const zqyra_kmt_caps_t &caps, uint32_t serial, Where where) 
     return OPU_FAIL_AT(where, status, "create OPU mem handle failed, status:%d", status);
   if (const int status = obj.lock.create("Mutex_opu_channel1"))
     return OPU_FAIL_AT(where, status, "create OPU obj lock failed, status:%d", status);
+  if (const int status = obj.feedLock.create("Mutex_opu_feed"))
+    return OPU_FAIL_AT(where, status, "create OPU feed lock failed, status:%d", status);
   if (const int status = createSemaphore(obj))
     return OPU_FAIL_AT(where, status, "create OPU sem failed, status:%d", status);
   if (const int status = guarded([&] { return ZQYRA_OPU_GetCfgs(caps.cfg_file, obj.cfgAsRead); }))

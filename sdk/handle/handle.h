@@ -72,7 +72,7 @@ class Callback {
   zqyra_kmt_cb_info_t callback_{};
 };
 
-// A mutex by turns: a thread that takes it again and again, as a feeder does, comes after those that wait already.
+// A mutex by turns: a thread that takes it again and again, as a feeder does, lets one that waits go first.
 class TurnLock {
  public:
   int create(const char *name) { return lock_.create(name); }
@@ -102,7 +102,7 @@ struct zqyra_opu_obj_s {
   zqyra_kmt_caps_t caps{};
   Memory memory;
   TurnLock lock;
-  Mutex feedLock;  // held by the call that puts frames in, also while it waits for their records and for room
+  TurnLock feedLock;  // held by the call that puts frames in, also while it waits for their records and for room
 
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets

@@ -258,7 +258,7 @@ int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch,
 // One call feeds at a time, lest two each hold a part of what they need. It waits for the application to release
 // results and for the detector to get on before it takes the handle lock, which parameter sets of other threads need.
 int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
-  const std::lock_guard<Mutex> turn(obj.feedLock);
+  const std::lock_guard<TurnLock> turn(obj.feedLock);
   int status = takeFrameRecords(obj, num, pictures, batch);
   if (status == 0) {
     ZQYRA_SDK_Container_AwaitRoom(obj.container, num);

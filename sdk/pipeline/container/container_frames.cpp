@@ -134,9 +134,9 @@ int ZQYRA_SDK_Container_AwaitRoom(zqyra_sdk_container_s *slots, uint32_t count) 
   REQUIRE(slots && slots->priv && slots->priv->linkCount > 0 && count <= ZQYRA_SDK_METABUF_MAX_BUFS);
   Container &container = *slots->priv;
   if (ZQYRA_Container_Putdata(container, nullptr, count, nullptr) == 0) return 0;
-  const LinkNode &first = container.linkNodes[0];
   const std::lock_guard<NamedMutex> guard(container.putLock);
+  zqyra_sdk_metabuf_que_s *const queue = container.linkNodes[0].link->inQue->set();
   FrameList list{{}, count};
-  ZQYRA_SDK_Link_InQueGetEmptyMetaBufs(first.id, 0, &list);
-  return ZQYRA_SDK_Utils_MetaBufPutEmpty(first.link->inQue->set(), &list);
+  ZQYRA_SDK_Utils_MetaBufGetEmpty(queue, &list, 0, yra::kForever);
+  return ZQYRA_SDK_Utils_MetaBufPutEmpty(queue, &list);
 }

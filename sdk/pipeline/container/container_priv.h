@@ -107,8 +107,9 @@ struct zqyra_sdk_container_priv_s : yra::ModuleObject {
   std::atomic<uint32_t> algCount{0};
   std::atomic<bool> multiCamera{false};
 
-  // Every operation but Putdata holds the first, also while it waits for frames. The map of channels changes
-  // under the first and the second; a channel's own lock comes after both. The third keeps a call's frames together.
+  // Every operation but Putdata and AwaitRoom holds the first, also while it waits for frames. The map of channels
+  // changes under the first and the second; a channel's own lock comes after both. The third keeps a call's frames
+  // together.
   yra::Mutex controlLock;
   yra::pipeline::NamedMutex chnLock;
   yra::pipeline::NamedMutex putLock;

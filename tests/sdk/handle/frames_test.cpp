@@ -450,6 +450,7 @@ TEST_F(AsyncFrames, AFeederThatOutrunsTheDetectorHoldsUpNoSet) {
 TEST_F(Frames, AThreadThatTakesTheLockAgainLetsAWaitingSetGoFirst) {
   start();
   yra::opu::TurnLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->lock;
+  log.clear();
   int firsts = 0;
   for (int i = 1; i <= 20; ++i) {
     std::unique_lock<yra::opu::TurnLock> turn(lock);
@@ -457,6 +458,7 @@ TEST_F(Frames, AThreadThatTakesTheLockAgainLetsAWaitingSetGoFirst) {
       auto region = PARAMETER_SET(region_filter, REGION_FILTER);
       EXPECT_EQ(send(region), 0);
     });
+    EXPECT_TRUE(eventually([&] { return log.count("UpdateAlgorithmInfo, AlgType") == i; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     turn.unlock();
     turn.lock();
