@@ -190,6 +190,17 @@ TEST_F(Segmentation, ACreateThatFailsGivesEverythingBackAndCanBeRepeated) {
   EXPECT_EQ(process({nullptr}), DROV_REFUSED);
 }
 
+TEST_F(Segmentation, ADetectorThatIsReleasedBadlyLeavesItsPlaceToTheNext) {
+  write(instanceNodes(0), "YoloSeg", kInstances);
+  ASSERT_EQ(create(), 0);
+  auto *const task = static_cast<drov_os_handle_t *>(detector_);
+  task->magic_param = 0;  // The release refuses it.
+  EXPECT_EQ(ZQ_OD_YRA_CNN_Destroy(std::exchange(detector_, nullptr)), DROV_REFUSED);
+  EXPECT_EQ(create(), 0);
+  task->magic_param = DROV_OS_HANDLE_MAGIC;
+  EXPECT_EQ(ZQYRA_ALG_OS_Release(task), 0);
+}
+
 TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
   const auto lastLineOfCreate = [&] {
     EXPECT_NE(create(), 0);

@@ -119,12 +119,12 @@ int ZQ_OD_YRA_CNN_Create(void **ppHandle, const zqyra_od_algorithm_info_t *info)
 
 int ZQ_OD_YRA_CNN_Destroy(void *pHandle) {
   DROV_REQUIRE(isDetector(pHandle), "ZQ_OD_YRA_CNN_Destroy pHandle is no detector");
-  DROV_CALL(ZQYRA_ALG_OS_Release(pHandle));
+  const int status = DROV_LOGGED(ZQYRA_ALG_OS_Release(pHandle), "ZQYRA_ALG_OS_Release(pHandle)");
   liveTask = nullptr;
   delete scratch;
   scratch = nullptr;
   isTaken = false;
-  return 0;
+  return status;
 }
 
 int ZQ_OD_YRA_CNN_ProcessV3(void *pHandle, const zqyra_od_input_t *input, zqyra_od_result_t *result, int32_t num) {
