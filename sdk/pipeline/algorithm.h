@@ -49,7 +49,7 @@ struct zqyra_sdk_alg_desc_s {
   int (*Control)(void *handle, void *param);
   int (*Create)(void **out, void *param);
   int (*Delete)(void *handle);
-  // Diff-inout links: gives back up to 16 of the frames that the instance holds.
+  // Diff-inout links: gives back up to 16 of the frames that the instance holds. Null when it never holds any.
   int (*Flush)(void *handle, zqyra_sdk_metabuf_list_s *out, const zqyra_sdk_metabuf_clone_s *services);
   // When the link is destroyed. May be null.
   int (*DeInit)(void);

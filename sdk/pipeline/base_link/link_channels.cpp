@@ -52,6 +52,7 @@ void ZQYRA_BaseLink_RegChn(Link &link, Block<Channel> channel) {
 int flushInstances(Link &link, Channel &channel, uint32_t camera) {
   if (!link.runs(ZQYRA_SDK_RUNMODE_DIFF_INOUT)) return -1;
   ZQYRA_BaseLink_SendNewDataToSelf(link);
+  if (!link.single->Flush) return 0;  // It keeps no frames, and goes on with those that are on their way.
   if (camera != ZQYRA_SDK_NO_CAMERA && link.runs(ZQYRA_SDK_RUNMODE_MULTI_CAM)) {
     Instance *const instance = channel.ofCamera(camera);
     if (!instance || !instance->handle) return 0;
