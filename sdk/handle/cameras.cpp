@@ -51,8 +51,7 @@ int updateLinkInstances(Obj &obj, Channel &channel, const ImageInfo &camera, con
     const bool isDetector = id == OPU_ALGID_OD || id == OPU_ALGID_OD_YRA_CNN;
     if (!mask.isOn(id) || (isDetector && !obj.pipeline.isPerCamera(id))) continue;
     if (update == Update::kDelete) {
-      const bool hasOwn = obj.pipeline.settings[id].runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM;
-      if (hasOwn) request.add(id, ZQYRA_SDK_NO_CAMERA, &(infos[i] = {}), cameraId);
+      if (obj.pipeline.isPerCamera(id)) request.add(id, ZQYRA_SDK_NO_CAMERA, &(infos[i] = {}), cameraId);
     } else if (id == OPU_ALGID_OD_YRA_CNN || (id == OPU_ALGID_TBA && update == Update::kCreateAnew) ||
                ZQYRA_OPU_CheckAlgStatusByChannel(obj, channel, camera, id) != 0) {
       setCreateInfo(obj, id, optionsFor(obj, id, camera), infos[i]);

@@ -58,7 +58,7 @@ struct PipelineTables {
   bool hasPartOf(uint32_t algId) const {
     return std::any_of(parts().begin(), parts().end(), [=](const auto &part) { return part.algId == algId; });
   }
-  bool isPerCamera(uint32_t algId) const { return settings[algId].runmode == ZQYRA_SDK_RUNMODE_MULTI_CAM; }
+  bool isPerCamera(uint32_t algId) const { return (settings[algId].runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM) != 0; }
 };
 
 // A callback of the application, which may be replaced while another thread calls it.

@@ -79,7 +79,7 @@ int checkModules(const Obj &obj, Where where) {
     const bool there = hasModule(id);
     findsObjects |= there;
     // Text detection never gets such an instance.
-    const bool needed = (pipeline.settings[id].runmode & ZQYRA_SDK_RUNMODE_MULTI_CAM) && id != OPU_ALGID_OD_TEXT;
+    const bool needed = pipeline.isPerCamera(id) && id != OPU_ALGID_OD_TEXT;
     if (needed && !there && obj.algorithms().isOn(id))
       return OPU_FAIL_AT(where, kFailed, "the pipeline's %s has no module", publicNameOf(id));
   }

@@ -243,15 +243,18 @@ TEST_F(Frames, AFrameWhosePictureEntryIsLostStillComesBack) {
 
 TEST_F(Frames, EveryWayOfAttachingTheDetectorFindsTheObjects) {
   const char *const besideAnother = R"("batchSize": 1}, {"algName": "OPU_ALGID_OT")";
-  for (const char *const how :
-       {R"("instMode": 1)", R"("runmode": 1)", R"("runmode": 4)", R"("batchSize": 4)", besideAnother}) {
+  for (const char *const how : {R"("instMode": 1)", R"("runmode": 1)", R"("runmode": 3)", R"("runmode": 4)",
+                                R"("runmode": 5)", R"("runmode": 17)", R"("batchSize": 4)", besideAnother}) {
     pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", )" + std::string(how) + "}";
     start();
     for (uint32_t i = 0; i < 3; ++i) {
+      // It may need another detector, while the earlier frame is still on its way to the present one.
+      Picture narrower = picture(3, 10 + i);
+      narrower.image_info.width = 1280;
       Results results;
-      ASSERT_EQ(feed({picture(3, i), picture(4, i)}, &results), 0);
-      ASSERT_EQ(results.size(), 2u) << how;
-      EXPECT_EQ(results[0]->obj_num + results[1]->obj_num, 2u) << how;
+      ASSERT_EQ(feed({picture(3, i), picture(4, i), narrower}, &results), 0);
+      ASSERT_EQ(results.size(), 3u) << how;
+      for (const zqyra_kmt_result_t *const result : results) EXPECT_EQ(result->obj_num, 1u) << how;
       EXPECT_EQ(disableCamera(4), 0);
     }
     destroy();
