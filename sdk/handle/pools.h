@@ -24,9 +24,10 @@ struct zqyra_opu_pic_frame_s {
   struct {
     uint64_t startUs;  // with time statistics
     zqyra_utils_arena_s *arena;
-  } slot;             // where the private pointers of the pictures lead
-  Holdings messages;  // for the algorithms: they go back when the frame has left the pipeline
-  Holdings findings;  // for the application: attributes, alert objects and scene entries
+  } slot;              // where the pictures' private_data leads while algorithms see them
+  void *private_data;  // the application's, which pic_v2 gets back for the result
+  Holdings messages;   // for the algorithms: they go back when the frame has left the pipeline
+  Holdings findings;   // for the application: attributes, alert objects and scene entries
 };
 using Frame = zqyra_opu_pic_frame_s;
 

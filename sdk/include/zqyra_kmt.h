@@ -159,7 +159,7 @@ typedef struct zqvis_pic_v2_tag {
   uint8_t reserved6[36];
   uint32_t buffer_size2[4];
   uint8_t reserved7[52];
-  void *private_data;
+  void *private_data;                                    /* yours: it comes back with the picture and its result */
   const struct zqyra_kmt_per_frame_cfg_t *per_frame_cfg; /* or null */
   uint32_t size;                                         /* 536 */
   uint32_t index;                                        /* the frame's number in its camera */
@@ -471,7 +471,7 @@ typedef struct zqyra_kmt_result_t {
   zqyra_kmt_obj_info_t *obj_ptr;
   uint32_t camera_id;
   uint32_t frame_id;     /* the picture's index */
-  zqvis_pic_v2_tag *pic; /* the library's copy of the picture, with a private_data of the library's own */
+  zqvis_pic_v2_tag *pic; /* the library's copy of the picture, with your private_data */
   uint32_t timestamp_low;
   uint32_t timestamp_hight;
   uint32_t reserved2[2];
@@ -954,7 +954,8 @@ typedef void (*zqyra_kmt_process_done_fn)(void *user_data);
 /* The library is done with the planes of count pictures. Called exactly once for every picture of a ProcessImageMulti
    that got past its checks of the call as a whole, on the thread that gives the picture up: in ProcessImageMulti for a
    refused one, else where its result is released. The record may be a copy and is valid during the call: know a picture
-   by camera_id, index or plane address. It must not feed frames, send sets to, disable or destroy the handle. */
+   by private_data, camera_id, index or plane address. It must not feed frames, send sets to, disable or destroy the
+   handle. */
 typedef void (*zqyra_kmt_release_image_fn)(void *user_data, zqvis_pic_v2_tag **pictures, uint32_t count);
 
 /* A null function switches the callback off. */

@@ -141,7 +141,7 @@ int ZQYRA_OPU_Process_CheckAndUpdateChannel(Obj &obj, Batch &batch, const Pictur
 void copyPicture(Frame &frame, const Picture &picture) {
   frame.slot = {};
   frame.pic_v2 = picture;
-  frame.pic_v2.private_data = &frame.slot;
+  frame.private_data = std::exchange(frame.pic_v2.private_data, &frame.slot);
   frame.pic_v2.pic_ext = nullptr;
   frame.pic = ZQYRA_OPU_ConvertBaseMapPic(picture);
   frame.pic.private_data = &frame.slot;

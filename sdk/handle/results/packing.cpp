@@ -117,6 +117,7 @@ int ZQYRA_OPU_PackUpResult(void *channel, zqyra_sdk_metabuf_s *metabuf) {
   Obj &obj = *static_cast<Channel *>(channel)->obj;
   Frame *const frame = obj.pools->inFlight.claim(metabuf->cameraId, metabuf->frameId);
   if (!frame) return OPU_FAIL(kBadParam, "CID:%d FID:%d is not in the pipeline", metabuf->cameraId, metabuf->frameId);
+  frame->pic_v2.private_data = frame->private_data;  // The last algorithm is done with the picture.
   const int status = queueResult(*static_cast<Channel *>(channel), *frame, *metabuf, YRA_HERE);
   if (status != 0) releaseFrame(obj, *frame, nullptr);
 

@@ -16,6 +16,7 @@ Picture picture(uint32_t camera, uint32_t index) {
   frame.index = index;
   frame.fps = 25;
   frame.buffer_addr1[0] = frame.buffer_addr1[1] = &plane;
+  frame.private_data = reinterpret_cast<void *>(uintptr_t{camera} << 32 | index);
   return frame;
 }
 
@@ -77,7 +78,7 @@ void Application::create() {
     EXPECT_EQ(count, 1u);
     if (self.onRelease) self.onRelease(*pictures[0]);
     std::lock_guard guard(self.lock_);
-    self.released_.emplace_back(pictures[0]->image_info.camera_id, pictures[0]->index);
+    self.released_.push_back(keyOf(*pictures[0]));
   };
   ASSERT_EQ(handle->RegReleaseImageCallBack(handle, &callback), 0);
 }
@@ -121,7 +122,7 @@ int Application::feed(std::vector<Picture> pictures, Results *results) {
   // A call that is refused as a whole takes no picture.
   if (status != 0 && status != ZQYRA_KMT_ERR_FAILED) return status;
   std::lock_guard guard(lock_);
-  for (const Picture &frame : pictures) fed_.emplace_back(frame.image_info.camera_id, frame.index);
+  for (const Picture &frame : pictures) fed_.push_back(keyOf(frame));
   return status;
 }
 

@@ -1,5 +1,5 @@
-// A camera program for the tests. At its end every picture that it has fed must have come back exactly once, and the
-// library must stop with nothing left over.
+// A camera program for the tests. At its end every picture that it has fed must have come back exactly once, with its
+// private_data, and the library must stop with nothing left over.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ const Attr &attrOf(const zqyra_kmt_obj_info_t &object, uint32_t index) {
   return *reinterpret_cast<const Attr *>(object.attr_data[index]);
 }
 
-// NV12 of 1920 x 1080, whose planes nobody reads.
+// NV12 of 1920 x 1080, whose planes nobody reads, with a private_data that no other picture has.
 Picture picture(uint32_t camera, uint32_t index);
 zqyra_kmt_region_list_t rectangle(int left, int top, int right, int bottom);
 // Writes a file into a folder of the test's own and gives its path.
@@ -90,7 +90,8 @@ class Application : public testing::Test {
   std::function<void(const Picture &)> onRelease;
 
  private:
-  using Key = std::pair<uint32_t, uint32_t>;
+  using Key = std::tuple<uint32_t, uint32_t, const void *>;
+  static Key keyOf(const Picture &frame) { return {frame.image_info.camera_id, frame.index, frame.private_data}; }
   std::string cfgFile_;
   std::mutex lock_;
   std::vector<Key> fed_, released_;

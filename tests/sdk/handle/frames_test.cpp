@@ -73,6 +73,19 @@ TEST_F(Frames, AResultHasTheObjectsOnTheGridWithTheirOutlines) {
   EXPECT_EQ(boxOf({outline.polygon->points[0], outline.polygon->points[1]}), (Box{512, 512, 1023, 512}));
 }
 
+// The fixture sees to it for pictures that come back.
+TEST_F(Frames, AlgorithmsFindTheFramesArenaWhereTheResultHasTheApplicationsPrivateData) {
+  start();
+  Picture frame = picture(7, 42), alternate = frame;
+  alternate.private_data = &alternate;
+  frame.pic_ext = &alternate;
+  const zqyra_kmt_result_t &result = process(frame);
+  EXPECT_EQ(result.pic->private_data, frame.private_data);
+  EXPECT_EQ(result.pic->pic_ext->private_data, &alternate);
+  yra::opu::Pools &pools = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->pools;
+  EXPECT_EQ(detector.lastPicture.private_data, &pools.results.find(&result)->frame->slot);
+}
+
 TEST_F(Frames, SynchronousResultsLastUntilTheNextCall) {
   start();
   Results results;
