@@ -88,6 +88,13 @@ int checkModules(const Obj &obj, Where where) {
                      ZQYRA_OPU_GetContainerName(obj.caps.pipeline_type));
 }
 
+// No failure, as the application may bring the objects of its frames.
+void checkFuncMask(const Obj &obj, Where where) {
+  if (!obj.pipeline.attached.isOn(OPU_ALGID_OD_YRA_CNN) || obj.algorithms().isOn(OPU_ALGID_OD_YRA_CNN)) return;
+  OPU_WARN_AT(where, "func_mask(0x%llx) switches the detector off: it finds no objects, whatever mask a frame brings",
+              bits(obj.caps.func_mask));
+}
+
 // A camera's own detector is made with its first frame, which is too late to refuse the mask.
 int checkImageTypes(const Obj &obj, Where where) {
   const int32_t types = obj.cfg.multi_image_type;
@@ -104,6 +111,7 @@ int buildPipeline(Obj &obj, Where where) {
                        caps.pipeline_type, caps.source_mode, bits(caps.func_mask));
   if (const int status = checkModules(obj, where)) return status;
   if (const int status = checkImageTypes(obj, where)) return status;
+  checkFuncMask(obj, where);
   if (const int status = ZQYRA_OPU_CreateResultQues(obj))
     return OPU_FAIL_AT(where, status, "create OPU result quene memory failed");
   for (uint32_t i = 0; i < obj.channelCount; ++i) {

@@ -330,6 +330,18 @@ TEST_F(Library, PipelinesThatCouldNeverFindAnObjectFailTheInitialisation) {
   start();
 }
 
+TEST_F(Library, AFunctionMaskWithoutTheDetectorIsWarnedOf) {
+  for (const uint64_t functions : {uint64_t{2}, ZQYRA_KMT_FUNC_SCENE_ANALYSIS, ZQYRA_KMT_FUNC_DETECTION}) {
+    caps.func_mask = functions;
+    log.clear();
+    start();
+    const uint32_t objects = process(picture(0, 0)).obj_num;
+    EXPECT_EQ(objects, functions == ZQYRA_KMT_FUNC_DETECTION ? 1 : 0);
+    EXPECT_EQ(log.has("func_mask(0x"), objects == 0) << functions;
+    destroy();
+  }
+}
+
 TEST_F(Library, TheLogWriterGetsTheLinesUntilTheLastStop) {
   create();
   static std::atomic<int> lines;
