@@ -32,6 +32,10 @@ static void releaseFrames(void *user_data, zqvis_pic_v2_tag **frames, uint32_t c
 static int createHandle(yra_handle_t **handle, int cameras) {
   zqyra_kmt_caps_t caps = {.byte_size = sizeof caps};
   if (failed("GetCap", ZQYRA_KMT_GetCap(&caps))) return -1;
+  if (!(caps.schedule_mode & ZQYRA_KMT_SCHEDULE_SYNC)) {
+    fputs("camera: the configuration must allow synchronous calls, with \"schedule_mode\" 1 or 3\n", stderr);
+    return -1;
+  }
   caps.schedule_mode = ZQYRA_KMT_SCHEDULE_SYNC;
   caps.source_mode = ZQYRA_KMT_SOURCE_VIDEO;
   caps.pipeline_type = ZQYRA_KMT_PIPELINE_ALERT;
