@@ -116,8 +116,8 @@ int ZQYRA_SDK_Container_Create(const zqyra_sdk_container_init_s *init, zqyra_sdk
 // Deletes the channels that are left. No other operation of this container may be under way.
 int ZQYRA_SDK_Container_Destroy(zqyra_sdk_container_s *container);
 
-// Returns when the first link has room for so many frames, ZQYRA_SDK_METABUF_MAX_BUFS at most. The next Putdata of these
-// does not wait, unless another thread has put frames meanwhile.
+// Returns when the first link has room for so many frames, ZQYRA_SDK_METABUF_MAX_BUFS at most. The next Putdata of
+// these does not wait, unless another thread has put frames meanwhile.
 int ZQYRA_SDK_Container_AwaitRoom(zqyra_sdk_container_s *container, uint32_t count);
 
 int ZQYRA_SDK_Container_GetDebugTime(zqyra_sdk_container_s *container, zqyra_sdk_debug_time_s *out);
