@@ -33,6 +33,17 @@ int openAtEnd(const char *path) {
 }
 
 thread_local FILE *fileOfThisThread = nullptr;
+thread_local const StdoutRedirect *outermost = nullptr;  // of those that this thread has and that are active
+
+// The descriptor that the output had; -1 when it can't be had.
+int moveOutput(int to) {
+  flockfile(stdout);  // Each line of another thread goes wholly to one side.
+  fflush(stdout);
+  const int before = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
+  if (before >= 0) dup2(to, STDOUT_FILENO);
+  funlockfile(stdout);
+  return before;
+}
 
 }  // namespace
 
@@ -52,9 +63,11 @@ StdoutRedirect::StdoutRedirect(const char *path) {
   }
   funlockfile(stdout);
   close(file);
+  if (active_ && !outermost) outermost = this;
 }
 
 StdoutRedirect::~StdoutRedirect() {
+  if (outermost == this) outermost = nullptr;
   if (active_) {
     flockfile(stdout);
     fflush(stdout);
@@ -66,6 +79,20 @@ StdoutRedirect::~StdoutRedirect() {
     funlockfile(stdout);
   }
   if (saved_ >= 0) close(saved_);
+}
+
+bool StdoutRedirect::inThisThread() {
+  return outermost != nullptr;
+}
+
+StdoutRedirect::Pause::Pause() {
+  if (outermost && outermost->saved_ >= 0) file_ = moveOutput(outermost->saved_);
+}
+
+StdoutRedirect::Pause::~Pause() {
+  if (file_ < 0) return;
+  close(moveOutput(file_));
+  close(file_);
 }
 
 LogToFile::LogToFile(const char *path) : outer_(fileOfThisThread) {

@@ -10,8 +10,9 @@
 
 namespace yra {
 
-// While one of these lives, the process's standard output goes to the end of a file. With a null path, or when the
-// file can't be opened, it stays where it is. Parts of the command may redirect once more, without waiting.
+// While one of these lives, the process's standard output goes to the end of a file, and so does what the calling
+// thread logs, also with an application's log writer. With a null path, or when the file can't be opened, it stays
+// where it is. Parts of the command may redirect once more, without waiting.
 class StdoutRedirect {
  public:
   explicit StdoutRedirect(const char *path);
@@ -21,6 +22,21 @@ class StdoutRedirect {
 
   // False when the output stays where it is.
   bool active() const { return active_; }
+
+  // Whether the calling thread has moved the output.
+  static bool inThisThread();
+
+  // While one of these lives, an output that the calling thread has moved is back where it was.
+  class Pause {
+   public:
+    Pause();
+    ~Pause();
+    Pause(const Pause &) = delete;
+    Pause &operator=(const Pause &) = delete;
+
+   private:
+    int file_ = -1;
+  };
 
  private:
   std::unique_lock<std::recursive_mutex> turn_;

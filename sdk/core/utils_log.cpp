@@ -125,16 +125,18 @@ int writeToConsole(uint32_t colour, const char *format, va_list args) {
   return 0;
 }
 
-// The default writer puts a line into the thread's named file instead of on the console. An application's writer knows
-// nothing of that file, so the line goes there first, and to the writer as well.
+// The default writer puts a line into the file that the thread has named instead of on the console. An application's
+// writer knows nothing of that file, so the line goes there first, and to the writer as well.
 int callWriter(uint32_t level, uint32_t colour, const char *format, va_list args) {
   const zqyra_utils_log_write_fn writer = state.writer.load(std::memory_order_acquire);
-  FILE *const file = writer == ZQYRA_SDK_Utils_LogWrite2File ? nullptr : yra::LogToFile::ofThisThread();
-  if (!file) return writer(level, colour, format, args);
+  FILE *const file = yra::LogToFile::ofThisThread();
+  if (writer == ZQYRA_SDK_Utils_LogWrite2File || !(file || yra::StdoutRedirect::inThisThread()))
+    return writer(level, colour, format, args);
   va_list copy;
   va_copy(copy, args);
   writeToConsole(colour, format, copy);
   va_end(copy);
+  const yra::StdoutRedirect::Pause pause;
   fileOfLine = file;
   const int result = writer(level, colour, format, args);
   fileOfLine = nullptr;

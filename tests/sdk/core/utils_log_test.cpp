@@ -145,14 +145,20 @@ TEST(Log, AThreadsNamedFileGetsItsLinesAndSoDoesTheWriter) {
     ZQYRA_SDK_Utils_Log(ZQYRA_LOG_ERROR, 1, "%s %d\n", "row", 1);
     ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 10, "row 2\n");
   }
+  {
+    const yra::StdoutRedirect command((path + "_command").c_str()), part((path + "_command").c_str());
+    ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 10, "row 3\n");
+    printf("row 4\n");
+  }
   ZQYRA_SDK_Utils_LogRestoreWriter();
   fflush(stdout);
   const std::string out = testing::internal::GetCapturedStdout();
-  EXPECT_EQ(written, "row 1\nrow 2\n");
+  EXPECT_EQ(written, "row 1\nrow 2\nrow 3\n");
+  EXPECT_EQ(takeFile(path + "_command"), "row 3\n\033[mrow 4\n");
   EXPECT_EQ(takeFile(path), "\033[0;32;31mrow 1\n\033[mrow 2\n\033[m");
   const std::string trace = "\033[m[zqyra_utils] trace\n\033[m", complaint = "\033[m[zqyra_utils] complaint\n\033[m";
-  EXPECT_EQ(takeFile(path + "_writer"), trace + trace);
-  EXPECT_EQ(out, complaint + complaint);
+  EXPECT_EQ(takeFile(path + "_writer"), trace + trace + trace);
+  EXPECT_EQ(out, complaint + complaint + complaint);
 }
 
 TEST_F(LogFile, StampsCutsAndStartsAnew) {

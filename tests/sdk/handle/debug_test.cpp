@@ -137,19 +137,22 @@ std::string contentOf(const std::string &path) {
   return text.str();
 }
 
-TEST_F(Debugging, TablesOfFramesAndMemoryGoIntoTheirFilesAndToTheLogWriter) {
-  const Command commands[] = {
-      {{"membt"}, "Alloc "},
-      {{"pl", "time"}, "| Total_Cb_Out(ms):"},
-      {{"opu", "statistic", "time", "on", "logFileOn"}, "Frames Time Cost Info"},
-      {{"alg", "1", "1"}, "[STATSTIC]Total: Recv:"},
+// The fixture's writer stores the lines. The second "pl time" ends what the first began.
+TEST_F(Debugging, WithALogWriterTablesGoIntoTheirFilesToo) {
+  std::vector<Command> commands{{{"membt"}, "Alloc "},
+                                {{"pl", "en", "1"}},
+                                {{"pl", "time"}, "| Total_Cb_Out(ms):"},
+                                {{"pl", "time"}, "od-yra-cnn time cost(ms):"}};
+  commands.insert(commands.end(), std::begin(kCommands), std::end(kCommands));
+  for (const Command &command : commands) remove(fileOf(command.words).c_str());
+  detector.find = [find = detector.find](const Picture &frame, FakeDetector::Objects &out) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // a time that can be seen in the tables
+    return find(frame, out);
   };
   start();
-  debug({"opu", "set", "statistic", "1"});
   for (const Command &command : commands) {
     std::vector<std::string> words = command.words;
-    words.push_back(fileOf(words));
-    remove(words.back().c_str());
+    if (command.text) words.push_back(fileOf(words));
     debug(words);
     run(1);
   }
@@ -158,8 +161,10 @@ TEST_F(Debugging, TablesOfFramesAndMemoryGoIntoTheirFilesAndToTheLogWriter) {
   yra::env::unset("YRA_FRAMEWORK_LOG_INTERVAL");
   yra::env::unset("YRA_FRAMEWORK_LOG_FILE");
   for (const Command &command : commands) {
+    if (!command.text) continue;
     EXPECT_NE(contentOf(fileOf(command.words)).find(command.text), std::string::npos) << command.text;
-    EXPECT_TRUE(log.has(command.text)) << command.text;
+    EXPECT_TRUE(log.has(command.text) || command.words.front() == "tracer" || command.words.front() == "help")
+        << command.text;
   }
 }
 
