@@ -196,8 +196,9 @@ TEST(PictureConvert, OddSizesKeepToTheirMemory) {
   const auto convert = [](const zqyra_pic_tag &src, zqyra_pic_tag dst) {
     return ZQYRA_ImageConvertExt_c(&src, nullptr, &dst, nullptr, 1, nullptr, nullptr);
   };
-  for (const auto &[width, height] : {std::pair(8, 9), {9, 8}, {9, 9}}) {
+  for (const auto &[width, height] : {std::pair(8, 9), {9, 8}, {9, 9}, {8, 1}, {1, 8}}) {
     for (const uint32_t to : {I420, NV12, NV21}) {
+      if (to == I420 && std::min(width, height) == 1) continue;  // It would have no chroma at all.
       for (const uint32_t from : {to, GRAY, RGB24, BGR24P, ARGB}) {
         SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << width << " x " << height);
         GuardedPicture src(from, 10, 10);
@@ -220,6 +221,10 @@ TEST(PictureConvert, OddSizesKeepToTheirMemory) {
             EXPECT_EQ(pixel[2], *even.sample('V', x, y));
           }
         }
+        if (from != RGB24 && from != ARGB) continue;
+        odd.buffer_addr1.addr1 = src.pic.buffer_addr1.addr1;  // Luma may lie on the pixels that it comes from.
+        ASSERT_EQ(convert(src.pic, odd), 0);
+        EXPECT_EQ(memcmp(odd.buffer_addr1.addr1, memory.data(), width * height), 0);
       }
     }
   }

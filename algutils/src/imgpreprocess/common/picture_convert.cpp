@@ -8,6 +8,7 @@
 #include "algutils/include/rgb_yuv.h"
 #include "algutils/src/imgpreprocess/common/image.h"
 #include "algutils/src/imgpreprocess/common/picture_walk.h"
+#include "algutils/src/imgpreprocess/common/work_array.h"
 #include "sdk/core/env.h"
 
 namespace {
@@ -70,24 +71,33 @@ int runConversion(const Conversion &conversion, const zqyra_pic_tag &src, const 
   const uint32_t srcWidth = (src.image_info.color_space == ZQYRA_COLORSPACE_YUYV ? src : source).image_info.width;
   const int32_t width = std::min<int32_t>(srcWidth, dst.image_info.width);
   const int32_t height = std::min<int32_t>(source.image_info.height, dst.image_info.height);
-  const auto convert = [&](int32_t x, int32_t y, int32_t cols, int32_t rows) {
-    zqyra_pic_tag part = source;
-    Image_GetPlaneAddr(&source, x, y, &part.buffer_addr1);
-    yra::KernelPlanes from(part), to(target);
-    to.data[0] += int64_t{to.strides[0]} * y + x;
-    return conversion.convert(from.data, from.strides, to.data, to.strides, cols, rows, &param);
-  };
-
-  // An odd last column or row has no chroma in memory. The kernels give it some, so it is converted first, over the
-  // chroma of the first pixels.
+  const yra::KernelPlanes from(source), to(target);
   const yra::PlaneLayout &layout = yra::pictureLayout(dst.image_info.color_space);
-  const int32_t oddCols = layout.planes > 1 ? width % layout.gridCols : 0;
-  const int32_t oddRows = layout.planes > 1 ? height % layout.gridRows : 0;
-  const int32_t cols = width - oddCols, rows = height - oddRows;
-  if (oddCols) convert(cols, 0, oddCols, rows);
-  if (oddRows) convert(0, rows, cols, oddRows);
-  if (oddCols && oddRows) convert(cols, rows, oddCols, oddRows);
-  return convert(0, 0, cols, rows);
+  if (layout.planes < 2 || (width % layout.gridCols == 0 && height % layout.gridRows == 0)) {
+    return conversion.convert(from.data, from.strides, to.data, to.strides, width, height, &param);
+  }
+
+  // The kernels give an odd last column or row chroma, which has no place in memory. So they write each row of it
+  // apart.
+  thread_local yra::WorkArray<uint8_t> work;
+  const size_t rowBytes = size_t(width) + 1;
+  uint8_t *const chroma = work.get(2 * rowBytes);
+  if (!chroma) return -1;
+  for (int32_t y = 0; y < height; y += layout.gridRows) {
+    const int32_t rows = std::min(layout.gridRows, height - y);
+    zqyra_pic_tag band = source;
+    Image_GetPlaneAddr(&source, 0, y, &band.buffer_addr1);
+    const yra::KernelPlanes in(band);
+    uint8_t *const out[] = {to.data[0] + int64_t{to.strides[0]} * y, chroma, chroma + rowBytes};
+    const int status = conversion.convert(in.data, in.strides, out, to.strides, width, rows, &param);
+    if (status != 0) return status;
+    for (int k = 1; k < layout.planes && rows == layout.gridRows; ++k) {
+      const yra::PlaneShape &shape = layout.plane[k];
+      memcpy(to.data[k] + int64_t{to.strides[k]} * (y / shape.rowDivisor), out[k],
+             width / shape.colDivisor * shape.channels);
+    }
+  }
+  return 0;
 }
 
 int convertPicture(Where where, const zqyra_pic_tag &src, const zqyra_rect_tag *srcRect, const zqyra_pic_tag &dst,
