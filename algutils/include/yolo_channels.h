@@ -21,4 +21,10 @@ inline bool hasYoloChannels(const zqyra_alg_utils_yolopost_config_tag &config, i
   return isAnchorFree(config) ? channels >= own : channels / boxes >= own + 1;
 }
 
+// Rotated boxes take one for each degree too, and then no others.
+inline bool hasDegreeChannels(const zqyra_alg_utils_yolopost_config_tag &config, int64_t channels, uint32_t boxes) {
+  return config.proc_type != ZQYRA_ALG_UTILS_YOLOPOST_YoloV5_Rot180 ||
+         (channels % boxes == 0 && channels / boxes == int64_t{config.coords} + config.classes + 1 + 180);
+}
+
 }  // namespace yra

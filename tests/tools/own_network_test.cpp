@@ -106,7 +106,7 @@ TEST(Packer, TellsWhereTheNodesDoNotFitTheirNetwork) {
       {320, 320, 84, ""},
       {640, 320, 84, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
       {320, 192, 84, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
-      {320, 320, 83, "the node \"boxes\" has the classes/num 80, too many for the 83 channels of \"head2\""},
+      {320, 320, 83, "the node \"boxes\" has the classes/num 80, which does not suit the 83 channels of \"head2\""},
   };
   for (const auto &[width, height, channels, expected] : cases) {
     nvt_host::Blob blob;

@@ -252,6 +252,9 @@ TEST_F(Yolo, RefusesDescriptionsThatCannotRun) {
   ASSERT_EQ(openYolo(0, replaced(kParam, "v8", "v5_rot180"), 187), 0);
   begin({picture(32, 32)});
   EXPECT_TRUE(refused(run(), "YoloV5_Rot180 only support fix_scale"));
+  EXPECT_EQ(control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u), 0);
+  ASSERT_EQ(openYolo(0, replaced(kParam, "v8", "v5_rot180"), 188), 0);
+  EXPECT_EQ(control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u), -1);
 }
 
 // Without a pre-processing node the caller tells the pictures.

@@ -176,11 +176,11 @@ int32_t CYoloPostProcNode::check_sizes() {
 
 std::string CYoloPostProcNode::faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels) {
   zqyra_alg_utils_yolopost_config_tag config{};
-  const size_t boxes = head < def.m_anchors.size() ? def.m_anchors[head].size() / 2 : 0;
+  const uint32_t boxes = head < def.m_anchors.size() ? def.m_anchors[head].size() / 2 : 0;
   if (read_config(def, config) != KEPO_GRV_SOK || config.input_protocol == YOLOPOST_INPUT_PICO || boxes == 0) return {};
-  if (yra::hasYoloChannels(config, channels, static_cast<uint32_t>(boxes))) return {};
+  if (yra::hasYoloChannels(config, channels, boxes) && yra::hasDegreeChannels(config, channels, boxes)) return {};
   return "the node \"" + def.m_name + "\" has the classes/num " + std::to_string(def.m_class_num) +
-         ", too many for the " + std::to_string(channels) + " channels of \"" + def.m_bottom[head] + "\"";
+         ", which does not suit the " + std::to_string(channels) + " channels of \"" + def.m_bottom[head] + "\"";
 }
 
 int32_t CYoloPostProcNode::check_run() const {

@@ -48,10 +48,8 @@ int checkChannels(Where where, const Config *config, int64_t channel, uint32_t b
                      : "(yra_uint32_t)channel >= numboxes[i] * (config->coords + 1 + config->classes + "
                        "config->user_data_chn_num)");
   }
-  if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV5_Rot180) {
-    ALG_CHECK_AT(where, channel % boxes == 0 && channel / boxes == int64_t{config->coords} + config->classes + 1 + 180,
-                 "(yra_uint32_t)channel == numboxes[i] * (config->coords + 1 + config->classes + 180)");
-  }
+  ALG_CHECK_AT(where, yra::hasDegreeChannels(*config, channel, boxes),
+               "(yra_uint32_t)channel == numboxes[i] * (config->coords + 1 + config->classes + 180)");
   return 0;
 }
 
