@@ -222,7 +222,8 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {lastLine(bare, kInstances), "\"net\" is a bare ONNX file"},
       {lastLine(misnamed, kInstances), "has no output \"output0\""},
       {lastLine(small, kInstances), "\"prepare\" has the resize_height 24, but its network takes 32"},
-      {lastLine(manifold, kInstances), "\"boxes\" has the classes/num 3, too many for the 6 channels of \"head\""},
+      {lastLine(manifold, kInstances),
+       "\"boxes\" has the classes/num 3, which does not suit the 6 channels of \"head\""},
       {lastLine(instanceNodes(0), replaced(kInstances, "5,", "201,")), "/param/max_od_num: it must be at most 200"},
       {lastLine(instanceNodes(0), replaced(kInstances, "boxes", "seen")), "/param/bottom: "},
       {lastLine(instanceNodes(0), R"("business_logic": 1, )" + kInstances), "/param/classes/obj_type: "},
@@ -230,14 +231,23 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
   for (const auto &[line, reason] : cases) EXPECT_NE(line.find(reason), line.npos) << line;
 
   write(instanceNodes(0), "YoloSeg", kInstances);
-  setenv("DROV_OS_KEY", replaced(kModelKey, kModelKey.substr(0, 8), "ZZZZZZZZ").c_str(), 1);
-  const std::string wrongKey = lastLineOfCreate();
-  EXPECT_NE(wrongKey.find("the key may be wrong"), std::string::npos) << wrongKey;
-  info_.weight_path = "./misspelt.grv";
-  for (const char *key : {kModelKey.c_str(), ""}) {
-    setenv("DROV_OS_KEY", key, 1);
-    const std::string misspelt = lastLineOfCreate();
-    EXPECT_NE(misspelt.find("./misspelt.grv cannot be opened"), std::string::npos) << misspelt;
+  const char *const right = info_.weight_path;
+  const std::string wrongKey = replaced(kModelKey, kModelKey.substr(0, 8), "ZZZZZZZZ");
+  const struct {
+    std::string key;
+    const char *path, *reason;
+  } mistakes[] = {
+      {wrongKey, right, "the key may be wrong"},
+      {"short", right, "the key is shorter than 64 bytes"},
+      {kModelKey, "./misspelt.grv", "./misspelt.grv cannot be opened"},
+      {"", "./misspelt.grv", "./misspelt.grv cannot be opened"},
+      {kModelKey, "./misspelt.gvr", "names no .grv file: ./misspelt.gvr"},
+  };
+  for (const auto &[key, path, reason] : mistakes) {
+    setenv("DROV_OS_KEY", key.c_str(), 1);
+    info_.weight_path = path;
+    const std::string line = lastLineOfCreate();
+    EXPECT_NE(line.find(reason), line.npos) << line;
   }
 }
 

@@ -133,6 +133,7 @@ int32_t ZQModelParser::Loader::open(const char *model_file, const void *mem, uin
   }
   if (!key_.complete()) {
     ALG_LOG_ERR("the key is shorter than %d bytes\n", static_cast<int>(kModelKeySize));
+    yra::noteLoadFault("the key is shorter than %d bytes", static_cast<int>(kModelKeySize));
     return -1;
   }
   kepo_grv_platform_config_t platform{};
@@ -232,7 +233,10 @@ int32_t ZQModelParser::releaseCnn() {
 int32_t ZQModelParser::load(const char *model_file, const void *mem, uint64_t len, const char *key) {
   Loader loader(key);
   if (const int32_t status = loader.open(model_file, mem, len)) return status;
-  if (loader.readHeader() != 0) return -1;
+  if (loader.readHeader() != 0) {
+    yra::noteLoadFault("%s is damaged, or no model file", model_file ? model_file : "the model");
+    return -1;
+  }
   m_file_length = loader.source.size();
   for (uint32_t i = 0; i < loader.header.num_sects; ++i) {
     if (loadSection(loader, loader.header.sect_descs[i]) != 0) return -1;

@@ -15,8 +15,8 @@ int32_t finishFile(File file, const std::string &path) {
 int32_t writeFile(const std::string &path, const void *data, uint64_t size) {
   File file = openFile(path, "wb");
   if (!file) return -1;
-  const bool written = fwrite(data, 1, size, file.get()) == size;
-  return fclose(file.release()) == 0 && written ? 0 : -1;
+  fwrite(data, 1, size, file.get());
+  return finishFile(std::move(file), path);
 }
 
 std::string fileNamePart(std::string name) {

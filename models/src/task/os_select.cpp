@@ -5,6 +5,7 @@
 #include "models/src/common/log.h"
 #include "models/src/task/os_task.h"
 #include "sdk/core/env.h"
+#include "sdk/core/load_fault.h"
 
 namespace {
 
@@ -30,8 +31,10 @@ const char *select_om_os_model(const drov_ox_param_t &param) {
 
 int selectByFunction(const drov_ox_param_t &p, drov_ox_models_t &models) {
   const bool isOvrix = p.func_type == ZQYRA_ALG_FUNC_TYPE_OVRIX;
-  if (!isOvrix && p.func_type != ZQYRA_ALG_FUNC_TYPE_OM)
+  if (!isOvrix && p.func_type != ZQYRA_ALG_FUNC_TYPE_OM) {
+    yra::noteLoadFault("\"model_path\" names no .grv file: %s", p.p_model_path);
     DROV_FAIL(DROV_UNKNOWN, "os_select_model func_type:%d unsupported!\n", p.func_type);
+  }
   printf(DROV_YELLOW("[%s]  alg_func:%d, alg_sub_func:%d scene_type:%d,sub_scene_type:%d, img_type:%d, palt_type:%d, "
                      "batch_size:%d, channels:%d,channels_model_enable:%d\n"),
          ALG_LOG_TAG, p.func_type, p.sub_func_type, p.scene_type, p.sub_scene_type, p.image_type,
