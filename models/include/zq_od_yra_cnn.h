@@ -21,7 +21,8 @@ int ZQ_OD_YRA_CNN_CheckInfo(const zqyra_od_algorithm_info_t *info);  // always 0
 // The model's key is the text of the environment variable DROV_OS_KEY, else the first line of the ".key" file beside
 // the model. -1 while another detector exists.
 int ZQ_OD_YRA_CNN_Create(void **ppHandle, const zqyra_od_algorithm_info_t *info);
-// Even when this fails, the detector is gone and another one can be made.
+// Even when this fails, the handle is dead and another detector can be made. What the chip has not given back stays
+// taken.
 int ZQ_OD_YRA_CNN_Destroy(void *pHandle);
 
 // Runs so many pictures, 1 to DROV_OX_MAX_BATCH_SIZE; less counts as 1. Writes each result's objects from the first on

@@ -578,8 +578,8 @@ typedef struct zqyra_kmt_size_range_t {
 
 /* An object of the camera is reported when it fits a range. The detector holds one such set: another camera's replaces
    it, and the end of its camera doesn't. It goes with the detector, which is made anew at every scene set and for
-   another image type. With "runmode" 1 it also goes with the camera, and when the pictures' width or colour space
-   changes, or their light with "image_type_update_channel" 1. */
+   another image type. With an odd "runmode" it also goes with the camera, and when the pictures' width or colour
+   space changes, or their light with "image_type_update_channel" 1. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
@@ -590,7 +590,7 @@ typedef struct zqyra_kmt_size_filter_t {
 
 /* An object of the camera is reported when its centre lies in a detect region, if there is any, and in no mask region.
    Points are on the grid with support_rel_coordinate, else in pixels. A camera holds six filters of different types.
-   With "runmode" 1 all are reported, and the base attribute's move marks the others, unless "saveOutRegionObj"
+   With an odd "runmode" all are reported, and the base attribute's move marks the others, unless "saveOutRegionObj"
    is 0. */
 typedef struct zqyra_kmt_region_filter_t {
   zqyra_kmt_algorithm_t head;

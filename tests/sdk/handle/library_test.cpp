@@ -338,6 +338,13 @@ TEST_F(Library, AFunctionMaskWithoutTheDetectorIsWarnedOf) {
     const uint32_t objects = process(picture(0, 0)).obj_num;
     EXPECT_EQ(objects, functions == ZQYRA_KMT_FUNC_DETECTION ? 1 : 0);
     EXPECT_EQ(log.has("func_mask(0x"), objects == 0) << functions;
+    const zqyra_kmt_func_info_t detection{{}, ZQYRA_KMT_FUNC_DETECTION};
+    zqyra_kmt_per_frame_cfg_t own{};
+    own.type = ZQYRA_KMT_PER_FRAME_CFG_TYPE;
+    own.func_info = &detection;
+    Picture frame = picture(0, 1);
+    frame.per_frame_cfg = &own;
+    EXPECT_EQ(process(frame).obj_num, objects);
     destroy();
   }
 }
