@@ -230,6 +230,16 @@ TEST(PictureConvert, OddSizesKeepToTheirMemory) {
   }
 }
 
+TEST(PictureConvert, InALargerPictureAnOddOneHasAllItsChroma) {
+  const GuardedPicture src(RGB24, 9, 9);
+  memset(src.pic.buffer_addr1.addr1, 128, 9 * 9 * 3);
+  GuardedPicture dst(NV12, 10, 10);
+  *dst.sample('U', 8, 8) = *dst.sample('V', 8, 8) = 7;
+  ASSERT_EQ(ZQYRA_ImageConvertExt_c(&src.pic, nullptr, &dst.pic, nullptr, 1, nullptr, nullptr), 0);
+  EXPECT_EQ(*dst.sample('U', 8, 8), 128);
+  EXPECT_EQ(*dst.sample('V', 8, 8), 128);
+}
+
 TEST(PictureConvert, AnOddRowOfYuyvKeepsItsLastPixel) {
   const GuardedPicture src(YUYV, 7, 2);
   GuardedPicture dst(RGB24, 7, 2);

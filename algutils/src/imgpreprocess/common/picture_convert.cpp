@@ -73,7 +73,11 @@ int runConversion(const Conversion &conversion, const zqyra_pic_tag &src, const 
   const int32_t height = std::min<int32_t>(source.image_info.height, dst.image_info.height);
   const yra::KernelPlanes from(source), to(target);
   const yra::PlaneLayout &layout = yra::pictureLayout(dst.image_info.color_space);
-  if (layout.planes < 2 || (width % layout.gridCols == 0 && height % layout.gridRows == 0)) {
+  const auto hasRoom = [](int64_t size, int64_t grid, uint32_t room) {
+    return (size + grid - 1) / grid * grid <= room;
+  };
+  if (layout.planes < 2 || (hasRoom(width, layout.gridCols, dst.image_info.width) &&
+                            hasRoom(height, layout.gridRows, dst.image_info.height))) {
     return conversion.convert(from.data, from.strides, to.data, to.strides, width, height, &param);
   }
 
