@@ -241,6 +241,7 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {"short", right, "the key is shorter than 64 bytes"},
       {kModelKey, "./misspelt.grv", "./misspelt.grv cannot be opened"},
       {"", "./misspelt.grv", "./misspelt.grv cannot be opened"},
+      {"short", "./misspelt.grv", "./misspelt.grv cannot be opened"},
       {kModelKey, "./misspelt.gvr", "names no .grv file: ./misspelt.gvr"},
   };
   for (const auto &[key, path, reason] : mistakes) {

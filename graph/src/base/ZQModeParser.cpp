@@ -131,11 +131,6 @@ int32_t ZQModelParser::Loader::open(const char *model_file, const void *mem, uin
     ALG_LOG_ERR("get global memory handle failed\n");
     return status;
   }
-  if (!key_.complete()) {
-    ALG_LOG_ERR("the key is shorter than %d bytes\n", static_cast<int>(kModelKeySize));
-    yra::noteLoadFault("the key is shorter than %d bytes", static_cast<int>(kModelKeySize));
-    return -1;
-  }
   kepo_grv_platform_config_t platform{};
   platform.platform_type = PLATFORM_TYPE;
   zqyra_alg_utils_create_param_tag param{};
@@ -148,15 +143,18 @@ int32_t ZQModelParser::Loader::open(const char *model_file, const void *mem, uin
   }
   if (!model_file) {
     source.openMemory(mem, len);
-    return 0;
+  } else if (const int32_t status = source.openFile(model_file); status != 0 || source.size() == 0) {
+    if (status == 0) ALG_LOG_ERR("file size is illegal\n");
+    ALG_LOG_ERR("open model file(%s) fail\n", model_file);
+    yra::noteLoadFault("the model file %s cannot be opened", model_file);
+    return -1;
   }
-  if (source.openFile(model_file) == 0) {
-    if (source.size() > 0) return 0;
-    ALG_LOG_ERR("file size is illegal\n");
+  if (!key_.complete()) {
+    ALG_LOG_ERR("the key is shorter than %d bytes\n", static_cast<int>(kModelKeySize));
+    yra::noteLoadFault("the key is shorter than %d bytes", static_cast<int>(kModelKeySize));
+    return -1;
   }
-  ALG_LOG_ERR("open model file(%s) fail\n", model_file);
-  yra::noteLoadFault("the model file %s cannot be opened", model_file);
-  return -1;
+  return 0;
 }
 
 int32_t ZQModelParser::Loader::readHeader() {
@@ -234,7 +232,8 @@ int32_t ZQModelParser::load(const char *model_file, const void *mem, uint64_t le
   Loader loader(key);
   if (const int32_t status = loader.open(model_file, mem, len)) return status;
   if (loader.readHeader() != 0) {
-    yra::noteLoadFault("%s is damaged, or no model file", model_file ? model_file : "the model");
+    yra::noteLoadFault("%s is damaged, no model file, or made for another version",
+                       model_file ? model_file : "the model");
     return -1;
   }
   m_file_length = loader.source.size();

@@ -211,10 +211,9 @@ int32_t dump_bin_nostride(const std::string &path, kepo_matrix_t matrix) {
     return -1;
   }
   const int32_t element_size = KEPO_Matrix_ElementSize(matrix);
-  const bool written = writeDense(fp.get(), window, 0, window.data, element_size);
-  if (fclose(fp.release()) == 0 && written) return 0;
-  ALG_LOG_ERR("fwrite failed with element_size=%d\n", element_size);
-  return -1;
+  if (!writeDense(fp.get(), window, 0, window.data, element_size))
+    ALG_LOG_ERR("fwrite failed with element_size=%d\n", element_size);
+  return finishFile(std::move(fp), path);
 }
 
 int32_t load_bin(const std::string &path, void *data, uint64_t size) {
