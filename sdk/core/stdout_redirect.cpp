@@ -35,14 +35,11 @@ int openAtEnd(const char *path) {
 thread_local FILE *fileOfThisThread = nullptr;
 thread_local const StdoutRedirect *outermost = nullptr;  // of those that this thread has and that are active
 
-// The descriptor that the output had; -1 when it can't be had.
-int moveOutput(int to) {
+void moveOutput(int to) {
   flockfile(stdout);  // Each line of another thread goes wholly to one side.
   fflush(stdout);
-  const int before = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
-  if (before >= 0) dup2(to, STDOUT_FILENO);
+  dup2(to, STDOUT_FILENO);
   funlockfile(stdout);
-  return before;
 }
 
 }  // namespace
@@ -86,12 +83,14 @@ bool StdoutRedirect::inThisThread() {
 }
 
 StdoutRedirect::Pause::Pause() {
-  if (outermost && outermost->saved_ >= 0) file_ = moveOutput(outermost->saved_);
+  if (!outermost || outermost->saved_ < 0) return;
+  file_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
+  if (file_ >= 0) moveOutput(outermost->saved_);
 }
 
 StdoutRedirect::Pause::~Pause() {
   if (file_ < 0) return;
-  close(moveOutput(file_));
+  moveOutput(file_);
   close(file_);
 }
 
