@@ -16,9 +16,9 @@ int FramesInFlight::create(const Memory &memory, uint32_t frames) {
   return entries_ ? lock_.create("OPURBTreeLock") : kFailed;
 }
 
-bool FramesInFlight::add(Frame &frame) {
+bool FramesInFlight::add(Frame &frame, zqyra_opu_channel_obj_s *channel) {
   const zqvis_pic_v2_tag &pic = frame.pic_v2;
-  const Entry added{pic.image_info.camera_id, pic.index, pic.buffer_addr1[0], &frame, Stage::kInPipeline};
+  const Entry added{pic.image_info.camera_id, pic.index, pic.buffer_addr1[0], &frame, channel, Stage::kInPipeline};
   const OsaLock guard(lock_);
   const auto isTwin = [&](const Entry &entry) {
     return entry.camera == added.camera && entry.frameId == added.frameId && entry.stage != Stage::kLeaving;

@@ -9,6 +9,7 @@
 namespace yra::opu {
 
 struct zqyra_opu_pic_frame_s;
+struct zqyra_opu_channel_obj_s;
 
 // A short array, since a tree would allocate a node for every frame.
 class FramesInFlight {
@@ -23,13 +24,14 @@ class FramesInFlight {
     uint32_t frameId;
     const void *plane;
     zqyra_opu_pic_frame_s *frame;
+    zqyra_opu_channel_obj_s *channel;  // of the container
     Stage stage;
   };
 
   int create(const Memory &memory, uint32_t frames);
 
   // False when a frame of that camera and id is in flight.
-  bool add(zqyra_opu_pic_frame_s &frame);
+  bool add(zqyra_opu_pic_frame_s &frame, zqyra_opu_channel_obj_s *channel);
   // The frame that has left the pipeline under this camera and id; null for every call but the first.
   zqyra_opu_pic_frame_s *claim(uint32_t camera, uint32_t frameId);
   // Both pass over a frame that was never added.

@@ -152,8 +152,8 @@ void copyPicture(Frame &frame, const Picture &picture) {
   frame.pic_v2.pic_ext = &frame.pic_ext;
 }
 
-int ZQYRA_OPU_Process_InsertImageToRBTree(Obj &obj, Frame &frame) {
-  if (obj.pools->inFlight.add(frame)) return 0;
+int ZQYRA_OPU_Process_InsertImageToRBTree(Obj &obj, Frame &frame, Channel *channel) {
+  if (obj.pools->inFlight.add(frame, channel)) return 0;
   const Picture &picture = frame.pic_v2;
   return OPU_FAIL(kFailed, "Image Input Error return %d! cameral id %d, index %d, addr1 %p", kFailed,
                   picture.image_info.camera_id, picture.index, picture.buffer_addr1[0]);
@@ -167,7 +167,7 @@ int ZQYRA_OPU_Process_PreprocessInputImage(Obj &obj, const Picture &picture, Acc
     OPU_ERR("Get arena handle failed, arenaPoolHandle:%p pObj:%p CID:%d FID:%d status:%d", ptr(pools.arenas.get()),
             ptr(&obj), picture.image_info.camera_id, picture.index, status);
   if (const int status = copyFrameMessages(obj, frame, entry.messages)) return status;
-  if (const int status = ZQYRA_OPU_Process_InsertImageToRBTree(obj, frame)) return status;
+  if (const int status = ZQYRA_OPU_Process_InsertImageToRBTree(obj, frame, entry.channel)) return status;
   ZQYRA_OPU_Debug_StatisticFrames(obj, frame, FrameEvent::kInput);
   return 0;
 }

@@ -514,6 +514,28 @@ TEST_F(AsyncFrames, StillsOnTheirWayKeepTheDetectorOfACameraThatEnds) {
   }
 }
 
+// The second channel is the emptier one when the camera comes back, but its earlier frames are in the first.
+TEST_F(AsyncFrames, AStillsCameraThatComesBackOvertakesNoneOfItsFrames) {
+  caps.source_mode = ZQYRA_KMT_SOURCE_PICTURE;
+  common += R"(, "container_channels": 2)";
+  pipeline = R"({"algName": "OPU_ALGID_OD_YRA_CNN", "batchSize": 1})";
+  detector.find = [find = detector.find](const Picture &frame, FakeDetector::Objects &out) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return find(frame, out);
+  };
+  start();
+  for (uint32_t camera = 0; camera < 3; ++camera) ASSERT_EQ(feed({picture(camera, 0)}), 0);
+  EXPECT_EQ(disableCamera(1), 0);
+  for (uint32_t i = 1; i < 10; ++i) ASSERT_EQ(feed({picture(0, i)}), 0);
+  EXPECT_EQ(disableCamera(0), 0);
+  ASSERT_EQ(feed({picture(0, 10)}), 0);
+  std::vector<uint32_t> order;
+  for (const zqyra_kmt_result_t *const result : take(13)) {
+    if (result->camera_id == 0) order.push_back(result->frame_id);
+  }
+  EXPECT_EQ(order, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+}
+
 TEST_F(AsyncFrames, DisablingHurriesFramesThroughAndWaitsForTheirRelease) {
   start();
   releaseWhenDone();
