@@ -118,8 +118,8 @@ Channel *ZQYRA_OPU_AddChannel(Obj &obj, uint32_t camera) {
   if (cameras >= obj.caps.max_channel_nr)
     return OPU_FAIL(nullptr, "channel is full(%d), add CID(%d) failed!", obj.caps.max_channel_nr, camera);
   // A camera that comes back must not overtake its earlier frames.
-  const auto earlier = obj.pools ? obj.pools->inFlight.anyOf(camera) : std::nullopt;
-  Channel *const channel = earlier ? earlier->channel : emptiest;
+  Channel *const earlier = obj.pools ? obj.pools->inFlight.channelOf(camera) : nullptr;
+  Channel *const channel = earlier ? earlier : emptiest;
   channel->cameras.add(camera);
   return channel;
 }

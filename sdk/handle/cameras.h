@@ -9,7 +9,8 @@ namespace yra::opu {
 
 // Null when no channel carries the camera.
 Channel *ZQYRA_OPU_GetChannel(Obj &obj, uint32_t camera);
-// Gives the camera to the channel with the fewest. Null when the handle has all that it can.
+// Gives the camera to the channel that its earlier frames are in, else to the one with the fewest. Null when the handle
+// has all that it can.
 Channel *ZQYRA_OPU_AddChannel(Obj &obj, uint32_t camera);
 // The first, else the second.
 Channel *attachCamera(Obj &obj, uint32_t camera);

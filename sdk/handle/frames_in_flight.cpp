@@ -60,4 +60,11 @@ std::optional<FramesInFlight::Entry> FramesInFlight::anyOf(uint32_t camera) {
   return found ? std::optional(*found) : std::nullopt;
 }
 
+zqyra_opu_channel_obj_s *FramesInFlight::channelOf(uint32_t camera) {
+  const OsaLock guard(lock_);
+  const Entry *const found =
+      find([&](const Entry &entry) { return entry.camera == camera && entry.stage == Stage::kInPipeline; });
+  return found ? found->channel : nullptr;
+}
+
 }  // namespace yra::opu

@@ -40,6 +40,8 @@ class FramesInFlight {
 
   bool empty();
   std::optional<Entry> anyOf(uint32_t camera);
+  // Where the camera's frames are that have not left the pipeline; null when there are none.
+  zqyra_opu_channel_obj_s *channelOf(uint32_t camera);
 
  private:
   template <class Match>

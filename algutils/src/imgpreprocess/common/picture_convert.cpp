@@ -81,8 +81,8 @@ int runConversion(const Conversion &conversion, const zqyra_pic_tag &src, const 
     return conversion.convert(from.data, from.strides, to.data, to.strides, width, height, &param);
   }
 
-  // The kernels give an odd last column or row chroma, which has no place in memory. So they write each row of it
-  // apart.
+  // The kernels give an odd last column or row chroma, for which a whole picture has no memory. So they write each row
+  // of it apart.
   thread_local yra::WorkArray<uint8_t> work;
   const size_t rowBytes = size_t(width) + 1;
   uint8_t *const chroma = work.get(2 * rowBytes);
