@@ -35,10 +35,15 @@ int openAtEnd(const char *path) {
 thread_local FILE *fileOfThisThread = nullptr;
 thread_local const StdoutRedirect *outermost = nullptr;  // of those that this thread has and that are active
 
+// To no descriptor: closes it.
 void moveOutput(int to) {
   flockfile(stdout);  // Each line of another thread goes wholly to one side.
   fflush(stdout);
-  dup2(to, STDOUT_FILENO);
+  if (to >= 0) {
+    dup2(to, STDOUT_FILENO);
+  } else {
+    close(STDOUT_FILENO);
+  }
   funlockfile(stdout);
 }
 
@@ -65,16 +70,7 @@ StdoutRedirect::StdoutRedirect(const char *path) {
 
 StdoutRedirect::~StdoutRedirect() {
   if (outermost == this) outermost = nullptr;
-  if (active_) {
-    flockfile(stdout);
-    fflush(stdout);
-    if (saved_ >= 0) {
-      dup2(saved_, STDOUT_FILENO);
-    } else {
-      close(STDOUT_FILENO);
-    }
-    funlockfile(stdout);
-  }
+  if (active_) moveOutput(saved_);
   if (saved_ >= 0) close(saved_);
 }
 
