@@ -36,9 +36,11 @@ void flushAlgorithms(Obj &obj, Channel &channel, uint32_t camera, Where where) {
   if (const int status = request.config()) OPU_WARN_AT(where, "config_channel return error code: %d", status);
 }
 
-void forgetRegions(Obj &obj, uint32_t camera) {
+// What was set for a camera, of which no frame needs to have come.
+void forgetSets(Obj &obj, uint32_t camera) {
   if (RegionFilters *const row = ZQYRA_OPU_FindRegionFilterCacheSlot(obj, camera))
     row->table = {ZQYRA_SDK_NO_CAMERA, 0, {}};
+  obj.imageInfos.removeIf([=](const zqyra_kmt_image_info_t &info) { return info.image_info.camera_id == camera; });
 }
 
 // Only the application can end this wait, and the handle is locked meanwhile, so it has a limit.
@@ -60,7 +62,7 @@ bool awaitRelease(Obj &obj, uint32_t camera, Where where) {
 int disable(Obj &obj, uint32_t camera, bool afterRelease, Where where) {
   if (!obj.pipelineCreated) return OPU_INIT_FIRST(kFailed);
   Channel *const channel = ZQYRA_OPU_GetChannel(obj, camera);
-  if (!channel) return forgetRegions(obj, camera), 0;
+  if (!channel) return forgetSets(obj, camera), 0;
   ZQYRA_OPU_FlushAlgCacheByAlgID(obj, *channel, camera, OPU_ALGID_OD_YRA_CNN);
   OPU_WARN_AT(where, "delete channel , camera id %d", camera);
   if (afterRelease && !awaitRelease(obj, camera, where))
@@ -69,7 +71,7 @@ int disable(Obj &obj, uint32_t camera, bool afterRelease, Where where) {
                                                  Update::kDelete))
     return status;
   if (const int status = unbindCamera(obj, *channel, camera)) return status;
-  forgetRegions(obj, camera);
+  forgetSets(obj, camera);
   obj.pools->keptSets.erase(camera);
   obj.debug.cameras.erase(camera);
   return ZQYRA_OPU_DelChannel(obj, camera);

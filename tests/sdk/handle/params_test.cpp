@@ -323,13 +323,17 @@ TEST_F(Params, AListGoesOnAfterAFailureAndAnswersForItsLastEntry) {
   EXPECT_EQ(send(set), -1);
 }
 
-TEST_F(Params, ImageInformationHasAPlaceForEachCamera) {
-  create();
+TEST_F(Params, ImageInformationHasAPlaceForEachCameraUntilItIsDisabled) {
+  start();
   zqyra_kmt_image_info_t info{};
   auto set = PARAMETER_SET(set_image_info, IMAGE_INFO);
   set.pimage = &info;
   for (const uint32_t camera : {1, 2, 3, 4, 2, 5})
     EXPECT_EQ((info.image_info.camera_id = camera, send(set)), camera < 5 ? 0 : -2);
+  process(picture(2, 0));
+  for (const int32_t camera : {2, 3}) EXPECT_EQ(disableCamera(camera), 0);
+  for (const uint32_t camera : {5, 6, 7})
+    EXPECT_EQ((info.image_info.camera_id = camera, send(set)), camera < 7 ? 0 : -2);
 }
 
 TEST_F(Params, TheLastTypeMapThatLoadsHoldsForAll) {
