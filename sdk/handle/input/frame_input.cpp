@@ -150,6 +150,7 @@ void copyPicture(Frame &frame, const Picture &picture) {
   frame.pic_ext.pic_ext = nullptr;
   frame.pic_ext.per_frame_cfg = nullptr;
   frame.pic_v2.pic_ext = &frame.pic_ext;
+  frame.pic_ext.image_info.camera_id = picture.image_info.camera_id;
 }
 
 int ZQYRA_OPU_Process_InsertImageToRBTree(Obj &obj, Frame &frame, Channel *channel) {

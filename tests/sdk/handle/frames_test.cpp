@@ -373,12 +373,12 @@ TEST_F(AsyncFrames, TheAlternatePictureIsCopied) {
   common += R"(, "alg_scene_sub_func": 16)";
   start();
   detector.hold();
-  ASSERT_EQ(feed({picture(0, 0)}), 0);
+  ASSERT_EQ(feed({picture(1, 0)}), 0);
   detector.awaitFrame();
   {
     const auto alternate = std::make_unique<Picture>(picture(0, 1));
     alternate->image_info.width = 640;
-    Picture infrared = picture(0, 1);
+    Picture infrared = picture(1, 1);
     infrared.image_type = 2;
     infrared.pic_ext = alternate.get();
     ASSERT_EQ(feed({infrared}), 0);
@@ -386,6 +386,7 @@ TEST_F(AsyncFrames, TheAlternatePictureIsCopied) {
   detector.letGo();
   EXPECT_EQ(take(2).at(1)->obj_num, 1u);
   EXPECT_EQ(detector.lastPicture.image_info.width, 640u);
+  EXPECT_EQ(detector.lastPicture.image_info.camera_id, 1u);  // region and size filters go by it
 }
 
 TEST_F(AsyncFrames, DestructionReleasesWhatIsInFlightWaitingAndHeld) {
