@@ -14,16 +14,15 @@
 #include "sdk/handle/algorithms.h"
 #include "sdk/handle/config.h"
 #include "sdk/handle/debug/debug.h"
+#include "sdk/handle/locks.h"
 #include "sdk/handle/log.h"
 #include "sdk/handle/pools.h"
+#include "sdk/handle/waiting_calls.h"
 #include "sdk/pipeline/pipeline_cfg.h"
 
 namespace yra::opu {
 
-constexpr uint32_t kMaxCameras = ZQYRA_KMT_MAX_CHANNELS;
 constexpr uint32_t kMaxObjects = 100;
-
-using CameraList = ShortList<uint32_t, kMaxCameras>;
 
 // One channel of the container, which knows it by its address, and the cameras that it carries.
 struct zqyra_opu_channel_obj_s {
@@ -72,25 +71,9 @@ class Callback {
   zqyra_kmt_cb_info_t callback_{};
 };
 
-// A mutex by turns: a thread that takes it again and again, as a feeder does, lets one that waits go first.
-class TurnLock {
- public:
-  int create(const char *name) { return lock_.create(name); }
-  void lock() {
-    const std::lock_guard<Mutex> next(next_);
-    lock_.lock();
-  }
-  void unlock() { lock_.unlock(); }
-
- private:
-  Mutex next_;  // held by the thread whose turn comes next, while it waits
-  NamedMutex lock_;
-};
-using HandleLock = std::lock_guard<TurnLock>;
-
 // The synchronous mode's state.
 struct SyncResults {
-  Mutex lock;                                         // held over a whole call; guards the list
+  TurnLock lock;                                      // held over a whole call; guards the list
   zqyra_kmt_result_t *results[kMaxCameras + 1] = {};  // of the last call, and a null pointer
   std::atomic<int32_t> unpacked{0};
   Owned<zqyra_osa_sem_obj_s *, ZQYRA_SDK_Osa_SemDelete> packed;  // "OPU_sem"
@@ -101,8 +84,9 @@ struct zqyra_opu_obj_s {
   yra_handle_t handle{};
   zqyra_kmt_caps_t caps{};
   Memory memory;
-  TurnLock lock;
-  TurnLock feedLock;  // held by the call that puts frames in, also while it waits for their records and for room
+  QueueLock lock;
+  QueueLock feedLock;  // held by the call that puts frames in, also while it waits for their records and for room
+  WaitingCalls waitingCalls;
 
   zqyra_opu_cfg_s cfgAsRead{};
   zqyra_opu_cfg_s cfg{};  // with the paths and settings of the parameter sets

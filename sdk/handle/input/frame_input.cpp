@@ -28,6 +28,9 @@ struct Accepted {
 
 // The pictures of one call.
 struct Batch {
+  Batch(Obj &obj, uint32_t num, Picture *const *pictures) : call(obj.waitingCalls, num, pictures) {}
+
+  const WaitingCalls::Call call;
   Frame *records[kMaxCameras] = {};  // for the pictures that have passed their check, until they are accepted
   CameraList cameras;                // of the pictures since the last repeated camera
   ShortList<Accepted, kMaxCameras> accepted;
@@ -147,10 +150,10 @@ void copyPicture(Frame &frame, const Picture &picture) {
   frame.pic.private_data = &frame.slot;
   if (!picture.pic_ext || ZQYRA_OPU_Process_CheckImageInfo(picture.pic_ext) != 0) return;
   frame.pic_ext = *picture.pic_ext;
+  frame.pic_ext.image_info.camera_id = picture.image_info.camera_id;
   frame.pic_ext.pic_ext = nullptr;
   frame.pic_ext.per_frame_cfg = nullptr;
   frame.pic_v2.pic_ext = &frame.pic_ext;
-  frame.pic_ext.image_info.camera_id = picture.image_info.camera_id;
 }
 
 int ZQYRA_OPU_Process_InsertImageToRBTree(Obj &obj, Frame &frame, Channel *channel) {
@@ -239,13 +242,21 @@ void ZQYRA_OPU_Process_PutData(Obj &obj, Batch &batch) {
   }
 }
 
+bool isWanted(const Batch &batch, const Picture &picture) {
+  const uint32_t camera = picture.image_info.camera_id;
+  if (!batch.call.hasLost(camera)) return true;
+  OPU_WARN("CID:%d FID:%d is refused, the camera was disabled while the call waited", camera, picture.index);
+  return false;
+}
+
 int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
   const HandleLock guard(obj.lock);
   // SetEnable may have come between the first checks and the lock.
   if (const int status = ZQYRA_OPU_Process_GetAndCheckOPUObj(&obj, num)) return status;
   for (uint32_t i = 0; i < num; ++i) {
     ZQYRA_OPU_CheckCameraIdDuplicates(obj, batch, i, pictures[i]);
-    if (batch.records[i] && accept(obj, *pictures[i], *batch.records[i], batch, where)) {
+    if (batch.records[i] && isWanted(batch, *pictures[i]) &&
+        accept(obj, *pictures[i], *batch.records[i], batch, where)) {
       batch.records[i] = nullptr;
     } else if (pictures[i]) {
       batch.refused.add(pictures[i]);
@@ -259,7 +270,7 @@ int acceptAndPut(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch,
 // One call feeds at a time, lest two each hold a part of what they need. It waits for the application to release
 // results and for the detector to get on before it takes the handle lock, which parameter sets of other threads need.
 int feed(Obj &obj, uint32_t num, Picture *const *pictures, Batch &batch, Where where) {
-  const std::lock_guard<TurnLock> turn(obj.feedLock);
+  const std::lock_guard<QueueLock> turn(obj.feedLock);
   int status = takeFrameRecords(obj, num, pictures, batch);
   if (status == 0) {
     ZQYRA_SDK_Container_AwaitRoom(obj.container, num);
@@ -294,10 +305,10 @@ int ZQYRA_OPU_ProcessImageMulti(yra_handle_t *handle, uint32_t num, Picture *con
   Obj &obj = *ZQYRA_OPU_GetObjFromItf(handle);
   if (obj.isSync() && !results) return OPU_FAIL(kBadParam, "parameter error! pResult should not be NULL in sync mode!");
 
-  Batch batch;
+  Batch batch(obj, num, pictures);
   int status;
   if (obj.isSync()) {
-    const std::unique_lock<Mutex> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj);
+    const std::unique_lock<TurnLock> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj);
     status = feed(obj, num, pictures, batch, YRA_HERE);
     ZQYRA_OPU_Process_PostProcess(obj, batch);
     *results = obj.sync.results;

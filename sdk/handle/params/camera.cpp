@@ -136,9 +136,11 @@ int ZQYRA_OPU_Process_FlushAlgCache(Obj &obj, uint32_t camera) {
 
 int ZQYRA_OPU_UpdateAlgorithm_DisableChannel(Obj &obj, zqyra_kmt_enable_channel_t &set) {
   if (set.disable != 1) return 0;
-  const std::unique_lock<Mutex> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj, set.camera_id);
+  const std::unique_lock<TurnLock> turn = ZQYRA_OPU_Process_ReleaseSyncResults(obj, set.camera_id);
   const HandleLock guard(obj.lock);
-  return disable(obj, set.camera_id, obj.isVideo(), YRA_HERE);
+  const int status = disable(obj, set.camera_id, obj.isVideo(), YRA_HERE);
+  if (status == 0) obj.waitingCalls.lose(set.camera_id);
+  return status;
 }
 
 void disableEndedCameras(Obj &obj, const CameraList &cameras) {

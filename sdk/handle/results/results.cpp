@@ -79,10 +79,10 @@ void releaseAllResults(Obj &obj) {
   for (uint32_t i = 0; i < pools.results.depth(); ++i) release(obj, &pools.results[i].record);
 }
 
-std::unique_lock<Mutex> ZQYRA_OPU_Process_ReleaseSyncResults(Obj &obj, std::optional<uint32_t> camera) {
+std::unique_lock<TurnLock> ZQYRA_OPU_Process_ReleaseSyncResults(Obj &obj, std::optional<uint32_t> camera) {
   // Another thread's call may fill the list again while the lock is open.
   for (;;) {
-    std::unique_lock<Mutex> turn(obj.sync.lock);
+    std::unique_lock<TurnLock> turn(obj.sync.lock);
     ShortList<zqyra_kmt_result_t *, kMaxCameras> going;
     zqyra_kmt_result_t **kept = obj.sync.results;
     for (zqyra_kmt_result_t **next = kept; next < obj.sync.results + kMaxCameras && *next; ++next) {

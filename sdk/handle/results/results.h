@@ -26,6 +26,7 @@ void releaseFrame(Obj &obj, Frame &frame, Result *result);
 void releaseAllResults(Obj &obj);
 // Releases the results of the last synchronous call, or those of one camera. Returns with `sync.lock` held and none of
 // them in the list.
-std::unique_lock<Mutex> ZQYRA_OPU_Process_ReleaseSyncResults(Obj &obj, std::optional<uint32_t> camera = std::nullopt);
+std::unique_lock<TurnLock> ZQYRA_OPU_Process_ReleaseSyncResults(Obj &obj,
+                                                                std::optional<uint32_t> camera = std::nullopt);
 
 }  // namespace yra::opu

@@ -464,22 +464,85 @@ TEST_F(AsyncFrames, AFeederThatOutrunsTheDetectorHoldsUpNoSet) {
   feeder.join();
 }
 
-TEST_F(Frames, AThreadThatTakesTheLockAgainLetsAWaitingSetGoFirst) {
+// Of the two cameras that are disabled, one has a place already.
+TEST_F(AsyncFrames, ACallThatWaitedBringsNoDisabledCameraBack) {
+  caps.max_channel_nr = 3;
+  common += R"(, "extend_queue_len": 0)";
   start();
-  yra::opu::TurnLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->lock;
+  ASSERT_EQ(feed({picture(0, 0), picture(2, 0)}), 0);
+  Results held = take(2);
+  std::thread feeder([&] { EXPECT_EQ(feed({picture(0, 1), picture(1, 1), picture(2, 1)}), 0); });
+  EXPECT_TRUE(eventually([&] { return log.has("qOPUPicQue is empty"); }));
+  if (held[0]->camera_id == 0) std::swap(held[0], held[1]);
+  release({held[0]});
+  EXPECT_EQ(disableCamera(1), 0);
+  EXPECT_EQ(disableCamera(2), 0);
+  release({held[1]});
+  feeder.join();
+  held = take(1);
+  EXPECT_EQ(held[0]->camera_id, 0u);
+  EXPECT_EQ(releasedCount(), 4u);
+  release(held);
+
+  // There is room for two others, and later for the disabled ones.
+  ASSERT_EQ(feed({picture(3, 0), picture(4, 0)}), 0);
+  release(take(2));
+  EXPECT_EQ(disableCamera(3), 0);
+  ASSERT_EQ(feed({picture(1, 2)}), 0);
+  EXPECT_EQ(take(1)[0]->camera_id, 1u);
+}
+
+TEST_F(Frames, ACameraThatEndsWithItsLastFrameComesBackWithACallThatWaited) {
+  start();
+  detector.hold();
+  std::thread first([&] { EXPECT_EQ(feed({lastPicture(0, 0)}), 0); });
+  detector.awaitFrame();
+  std::thread second([&] { EXPECT_EQ(process(picture(0, 1)).obj_num, 1u); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  detector.letGo();
+  first.join();
+  second.join();
+}
+
+TEST_F(Frames, TheHandleServesFirstWhoCameFirst) {
+  start();
+  yra::opu::zqyra_opu_obj_s &obj = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle);
+  for (yra::opu::QueueLock *const lock : {&obj.lock, &obj.feedLock}) {
+    std::vector<int> order, expected;
+    std::vector<std::thread> others;
+    std::atomic<int> arrived{0};
+    lock->lock();
+    for (int i = 0; i < 8; ++i) {
+      expected.push_back(i);
+      others.emplace_back([&, i] {
+        ++arrived;
+        const std::lock_guard<yra::opu::QueueLock> turn(*lock);
+        order.push_back(i);
+      });
+      EXPECT_TRUE(eventually([&] { return arrived == i + 1; }));
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    lock->unlock();
+    lock->lock();
+    EXPECT_EQ(order, expected);
+    lock->unlock();
+    for (std::thread &other : others) other.join();
+  }
+}
+
+TEST_F(Frames, SynchronousCallsInARowLetAWaitingSetGoFirst) {
+  start();
+  yra::opu::TurnLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->sync.lock;
   log.clear();
   int firsts = 0;
   for (int i = 1; i <= 20; ++i) {
     std::unique_lock<yra::opu::TurnLock> turn(lock);
-    std::thread setter([&] {
-      auto region = PARAMETER_SET(region_filter, REGION_FILTER);
-      EXPECT_EQ(send(region), 0);
-    });
+    std::thread setter([&] { EXPECT_EQ(disableCamera(9), 0); });
     EXPECT_TRUE(eventually([&] { return log.count("UpdateAlgorithmInfo, AlgType") == i; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     turn.unlock();
     turn.lock();
-    firsts += log.count("region filter update") == i;
+    firsts += log.count("Cannot find CameraID 9") == i;
     turn.unlock();
     setter.join();
   }
