@@ -135,9 +135,11 @@ std::string faultOfSizes(const json::Document &description, const Shapes &inputs
   for (const json::Value *const node : nodesOf(description, "Yolo")) {
     const CYoloPostNodeDef def(*node);
     for (size_t i = 0; def.m_error_code == 0 && i < def.m_bottom.size(); ++i) {
-      const auto head = outputs.find(def.m_bottom[i]);
+      const auto head = outputs.find(def.m_bottom[i]), known = outputs.find(def.m_bottom[0]);
       if (head == outputs.end()) continue;
-      std::string fault = CYoloPostProcNode::faultOfHead(def, i, static_cast<int32_t>(head->second.channels));
+      const auto &first = known == outputs.end() ? head : known;
+      std::string fault = CYoloPostProcNode::faultOfHead(def, i, static_cast<int32_t>(head->second.channels),
+                                                         static_cast<int32_t>(first->second.channels));
       if (!fault.empty()) return fault;
     }
   }

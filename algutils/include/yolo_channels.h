@@ -27,4 +27,23 @@ inline bool hasDegreeChannels(const zqyra_alg_utils_yolopost_config_tag &config,
          (channels % boxes == 0 && channels / boxes == int64_t{config.coords} + config.classes + 1 + 180);
 }
 
+inline int angleChannels(const zqyra_alg_utils_yolopost_config_tag &config) {
+  return config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB;
+}
+
+// Without anchors each side of a box is a distribution. The channels of the first head tell its bins.
+inline int64_t yoloBins(const zqyra_alg_utils_yolopost_config_tag &config, int64_t firstHeadChannels) {
+  return (firstHeadChannels - config.classes - angleChannels(config)) / 4;
+}
+
+inline bool canDecodeBins(const zqyra_alg_utils_yolopost_config_tag &config, int64_t bins) {
+  return config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26 ? bins == 1 : bins >= 1;
+}
+
+// Whether a head without anchors has its four distributions, the classes, perhaps an angle, and no other channels.
+inline bool hasDistributions(const zqyra_alg_utils_yolopost_config_tag &config, int64_t channels, int64_t bins) {
+  return !isAnchorFree(config) ||
+         (canDecodeBins(config, bins) && channels == 4 * bins + config.classes + angleChannels(config));
+}
+
 }  // namespace yra

@@ -100,20 +100,23 @@ TEST(Packer, TellsWhereTheNodesDoNotFitTheirNetwork) {
   std::string nodes;
   ASSERT_TRUE(tools::readFile(YRA_TOOLS_FOLDER "/segmentation_nodes.json", nodes));
   const struct {
-    uint32_t width, height, channels;
+    uint32_t colors, width, height, channels, last;
     const char *fault;
   } cases[] = {
-      {320, 320, 84, ""},
-      {640, 320, 84, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
-      {320, 192, 84, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
-      {320, 320, 83, "the node \"boxes\" has the classes/num 80, which does not suit the 83 channels of \"head2\""},
+      {3, 320, 320, 144, 144, ""},
+      {3, 320, 320, 84, 84, ""},
+      {3, 640, 320, 144, 144, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
+      {3, 320, 192, 144, 144, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
+      {3, 320, 320, 145, 145,
+       "the node \"boxes\" has the classes/num 80, which does not suit the 145 channels of \"head0\""},
+      {3, 320, 320, 144, 148, "the node \"boxes\" has the bottom \"head2\" of 148 channels, but \"head0\" has 144"},
   };
-  for (const auto &[width, height, channels, expected] : cases) {
+  for (const auto &[colors, width, height, channels, last, expected] : cases) {
     nvt_host::Blob blob;
-    blob.inputTensors.emplace_back("images", NVT_PIXEL_FLOAT32, 3, height, width);
+    blob.inputTensors.emplace_back("images", NVT_PIXEL_FLOAT32, colors, height, width);
     for (const char *const name : {"head0", "head1", "coefficients", "prototypes"})
-      blob.outputTensors.emplace_back(name, NVT_PIXEL_FLOAT32, 144, 4, 4);
-    blob.outputTensors.emplace_back("head2", NVT_PIXEL_FLOAT32, channels, 4, 4);
+      blob.outputTensors.emplace_back(name, NVT_PIXEL_FLOAT32, channels, 4, 4);
+    blob.outputTensors.emplace_back("head2", NVT_PIXEL_FLOAT32, last, 4, 4);
     EXPECT_EQ(KEPO::GRV::faultOfNetworks({{"network", nvt_host::writeBlob(blob)}}, nodes), expected);
   }
 }

@@ -257,6 +257,33 @@ TEST_F(Yolo, RefusesDescriptionsThatCannotRun) {
   EXPECT_EQ(control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u), -1);
 }
 
+// Two classes leave four equal distributions, and in "v8_obb" an angle.
+TEST_F(Yolo, RefusesAtLoadingTheHeadsThatNoRunCouldDecode) {
+  const struct {
+    const char *family;
+    std::vector<uint32_t> channels;
+  } cases[] = {{"v8\"", {6, 10}}, {"v10\"", {6, 10}}, {"v8_obb\"", {7, 11}}, {"v26\"", {6}}};
+  for (const auto &[family, expected] : cases) {
+    std::vector<uint32_t> accepted;
+    const std::string param = replaced(replaced(kParam, "v8\"", family), "[[3, 4, 5]]", "[[3, 4], [3, 4]]");
+    for (const uint32_t channels : {6, 7, 8, 9, 10, 11}) {
+      for (const uint32_t second : {channels, channels + 4}) {
+        SCOPED_TRACE(testing::PrintToString(std::tuple(family, channels, second)));
+        ASSERT_EQ(open({preproc(32, 32, 0),
+                        network("net", {kPicture, given("head", channels, 4, 4), given("other", second, 2, 2)}, 3),
+                        node("Yolo", "yolo", {"head", "other"}, {"boxes"}, param)}),
+                  0);
+        const bool isAccepted = control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u) == 0;
+        begin({picture(32, 32)});
+        fill("other", 1, -10);
+        EXPECT_EQ(run() == 0, isAccepted);
+        if (isAccepted) accepted.push_back(second);
+      }
+    }
+    EXPECT_EQ(accepted, expected) << family;
+  }
+}
+
 // Without a pre-processing node the caller tells the pictures.
 TEST_F(Yolo, NeedsThePicturesOfItsImages) {
   const std::string param = std::string(kParam) + R"(, "net_w": 32, "net_h": 32)";

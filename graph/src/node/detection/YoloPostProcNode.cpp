@@ -165,8 +165,9 @@ int32_t CYoloPostProcNode::init_layer_params() {
 }
 
 int32_t CYoloPostProcNode::check_sizes() {
+  const auto channels = [this](size_t head) { return KEPO_Matrix_Size(matrix_of(m_bottom_name[head]), 1); };
   for (size_t i = 0; i < m_bottom_name.size(); ++i) {
-    const std::string fault = faultOfHead(m_def, i, KEPO_Matrix_Size(matrix_of(m_bottom_name[i]), 1));
+    const std::string fault = faultOfHead(m_def, i, channels(i), channels(0));
     if (fault.empty()) continue;
     yra::noteLoadFault("%s", fault.c_str());
     return -1;
@@ -174,13 +175,21 @@ int32_t CYoloPostProcNode::check_sizes() {
   return KEPO_GRV_SOK;
 }
 
-std::string CYoloPostProcNode::faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels) {
+std::string CYoloPostProcNode::faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels, int32_t first) {
   zqyra_alg_utils_yolopost_config_tag config{};
   const uint32_t boxes = head < def.m_anchors.size() ? def.m_anchors[head].size() / 2 : 0;
   if (read_config(def, config) != KEPO_GRV_SOK || config.input_protocol == YOLOPOST_INPUT_PICO || boxes == 0) return {};
-  if (yra::hasYoloChannels(config, channels, boxes) && yra::hasDegreeChannels(config, channels, boxes)) return {};
-  return "the node \"" + def.m_name + "\" has the classes/num " + std::to_string(def.m_class_num) +
-         ", which does not suit the " + std::to_string(channels) + " channels of \"" + def.m_bottom[head] + "\"";
+  if (yra::hasYoloChannels(config, channels, boxes) && yra::hasDegreeChannels(config, channels, boxes) &&
+      yra::hasDistributions(config, channels, yra::yoloBins(config, first))) {
+    return {};
+  }
+  const std::string node = "the node \"" + def.m_name + "\" has the ", number = std::to_string(channels);
+  if (yra::isAnchorFree(config) && channels != first) {
+    return node + "bottom \"" + def.m_bottom[head] + "\" of " + number + " channels, but \"" + def.m_bottom[0] +
+           "\" has " + std::to_string(first);
+  }
+  return node + "classes/num " + std::to_string(def.m_class_num) + ", which does not suit the " + number +
+         " channels of \"" + def.m_bottom[head] + "\"";
 }
 
 int32_t CYoloPostProcNode::check_run() const {

@@ -16,8 +16,9 @@ class CYoloPostProcNode : public CBoxPostNode {
   int32_t control(uint32_t command, void *param) override;
   int32_t check_sizes() override;
 
-  // Why the description's classes do not suit a head of so many channels, the bottom at this place; empty when they do.
-  static std::string faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels);
+  // Why the description does not suit a head of so many channels, the bottom at this place; empty when it does. Some
+  // families ask for as many as the first head has.
+  static std::string faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels, int32_t first);
 
  private:
   // Thresholds and anchors. The kernel reads the node's own, and callers are shown a copy.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/yolo_channels.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
 
 namespace {
@@ -121,7 +122,7 @@ int AlgUtilsACCUnit::YoloPostProcess(zqyra_alg_utils_yolopost_config_tag *config
     if (!call.readLimits(YRA_HERE, "thresh", "nms_class")) return -1;
     return config->opt_mode == YOLOPOST_OPT_NMS_NEAR ? yolo_fast(call) : yolo_anchor_process(call);
   }
-  if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26 && yolo_reg_max(call) != 1) {
+  if (config->proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV26 && !yra::canDecodeBins(*config, yolo_reg_max(call))) {
     ALG_LOG_ERR("yolov26 only support reg_max is 1, now c:%d classNum:%d reg_max:%d\n", call.layers[0].channels(),
                 config->classes, yolo_reg_max(call));
     return -1;

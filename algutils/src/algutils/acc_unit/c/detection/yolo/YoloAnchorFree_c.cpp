@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/yolo_channels.h"
 #include "algutils/src/algutils/acc_unit/c/detection/yolo/YoloPostProcess_c.h"
 
 namespace {
@@ -29,7 +30,7 @@ class AnchorFreeDecoder {
   explicit AnchorFreeDecoder(YoloCall &call)
       : call_(call),
         config_(call.config),
-        hasAngle_(config_.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB),
+        hasAngle_(yra::angleChannels(config_)),
         activeClasses_(config_.active_class_num != 0 ? config_.active_class_num : config_.classes),
         regMax_(yolo_reg_max(call)) {}
 
@@ -77,7 +78,7 @@ bool AnchorFreeDecoder::accepts(yra::Where where) const {
       ALG_LOG_ERR_AT(where, "data_type = %d is not supported\n", layer.type());
       return false;
     }
-    if (regMax_ < 1 || layer.channels() != channels()) {
+    if (!yra::hasDistributions(config_, layer.channels(), regMax_)) {
       ALG_LOG_ERR_AT(where, "%slayer(%d): reg_max|channel|coords|classes(%d_%d_%d_%d) is not supported\n",
                      hasAngle_ ? "[v8_obb] " : "", i, regMax_, layer.channels(), config_.coords, config_.classes);
       return false;
@@ -198,8 +199,7 @@ void selectBest(YoloCall &call, const AnchorFreeDecoder &decoder, const yra::Ima
 }  // namespace
 
 int yolo_reg_max(const YoloCall &call) {
-  const int angles = call.config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV8_OBB;
-  return (call.layers[0].channels() - call.config.classes - angles) / 4;
+  return static_cast<int>(yra::yoloBins(call.config, call.layers[0].channels()));
 }
 
 int yolov8_inner_process(YoloCall &call) {
