@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <map>
 
+#include "algutils/include/kepo_owner.h"
+#include "algutils/src/inference/fyn_inference_matrix.h"
 #include "graph/src/core/NodeDef.h"
 #include "graph/src/node/detection/YoloPostProcNode.h"
 #include "graph/src/node/picture/PreprocNode.h"
@@ -121,6 +123,15 @@ std::string faultOfNetwork(const ModelNetwork &network, const NetworkNode &node,
   return "the network " + network.name + " is a bare ONNX file: wrap it with wrap_onnx first";
 }
 
+// An input as the engine lays it out.
+yra::OwnedMatrix matrixOf(const nvt_host::BlobTensor &input) {
+  const auto &[c, h, w] = std::tie(input.channels, input.height, input.width);
+  const bool isFloat = nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, input.format);
+  const uint32_t colorSpace = input.format == NVT_PIXEL_NV12 ? ZQYRA_COLORSPACE_NV12 : ZQYRA_COLORSPACE_NR;
+  const fyn::InferDims dims{1, isFloat ? c : 1, h, w, w, h, isFloat ? FYN_DT_FLOAT32 : FYN_DT_UINT8, 1, 0};
+  return yra::OwnedMatrix(fyn::create_matrix_from_dims_cs(dims, nullptr, 0, colorSpace, FYN_LAYOUT_NCHW));
+}
+
 // Compares what the nodes around the networks say of their blobs.
 std::string faultOfSizes(const json::Document &description, const Shapes &inputs, const Shapes &outputs) {
   for (const json::Value *const node : nodesOf(description, "Preproc")) {
@@ -129,7 +140,9 @@ std::string faultOfSizes(const json::Document &description, const Shapes &inputs
     const auto input = inputs.find(def.m_top[0]);
     if (input == inputs.end()) continue;
     const auto width = static_cast<int32_t>(input->second.width), height = static_cast<int32_t>(input->second.height);
-    std::string fault = CPreprocNode::faultOfSize(def, width, height);
+    const yra::OwnedMatrix matrix = matrixOf(input->second);
+    std::string fault = CPreprocNode::faultOfColors(def, matrix, zqyraCsToKepoCs(convertStrToCs(def.m_color_space)));
+    if (fault.empty()) fault = CPreprocNode::faultOfSize(def, width, height);
     if (!fault.empty()) return fault;
   }
   for (const json::Value *const node : nodesOf(description, "Yolo")) {

@@ -39,7 +39,8 @@ int main(int argc, char **argv) {
     return 2;
   }
   std::string fault = KEPO::GRV::faultOfModel(networks, versions, nodes);
-  if (fault.empty()) fault = KEPO::GRV::faultOfNetworks(networks, nodes);
+  const auto compare = [&] { return (fault = KEPO::GRV::faultOfNetworks(networks, nodes)).empty(); };
+  if (fault.empty()) withCore(compare);
   if (!fault.empty()) return fail(fault);
 
   std::string container = KEPO::GRV::layOutModel(networks, versions, nodes);

@@ -211,7 +211,8 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
     write(nodes, "YoloSeg", parameters);
     return lastLineOfCreate();
   };
-  std::vector<Node> bare = instanceNodes(0), misnamed = bare, small = bare, manifold = bare, simple = bare;
+  std::vector<Node> bare = instanceNodes(0), misnamed = bare, small = bare, manifold = bare, simple = bare,
+                    packed = bare, chroma = bare;
   yra::onnx::Writer onnx;
   onnx.output(onnx.input({"input", {1, 3, 32, 32}}), {std::string(200, 'x'), {}});
   bare[1].network = onnx.file();
@@ -219,6 +220,8 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
   small[0] = preproc(32, 24, 0);
   manifold[3].json = replaced(replaced(manifold[3].json, R"("num": 2)", R"("num": 3)"), "0.6]", "0.6, 0.7]");
   simple[3].json = replaced(simple[3].json, R"("num": 2)", R"("num": 1)");
+  packed[0] = preproc(32, 24, 0, "rgb");
+  chroma[0] = preproc(32, 32, 0, "nv12");
   const std::pair<std::string, const char *> cases[] = {
       {lastLine(bare, kInstances), "\"net\" is a bare ONNX file"},
       {lastLine(misnamed, kInstances), "has no output \"output0\""},
@@ -226,6 +229,8 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {lastLine(manifold, kInstances),
        "\"boxes\" has the classes/num 3, which does not suit the 6 channels of \"head\""},
       {lastLine(simple, kInstances), "\"boxes\" has the classes/num 1, which does not suit the 6 channels of \"head\""},
+      {lastLine(packed, kInstances), "\"prepare\" has the color_space \"rgb\", which its network's input can't take"},
+      {lastLine(chroma, kInstances), "\"prepare\" has the color_space \"nv12\", which its network's input can't take"},
       {lastLine(instanceNodes(0), replaced(kInstances, "5,", "201,")), "/param/max_od_num: it must be at most 200"},
       {lastLine(instanceNodes(0), replaced(kInstances, "boxes", "seen")), "/param/bottom: "},
       {lastLine(instanceNodes(0), R"("business_logic": 1, )" + kInstances), "/param/classes/obj_type: "},

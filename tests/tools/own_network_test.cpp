@@ -105,6 +105,8 @@ TEST(Packer, TellsWhereTheNodesDoNotFitTheirNetwork) {
   } cases[] = {
       {3, 320, 320, 144, 144, ""},
       {3, 320, 320, 84, 84, ""},
+      {1, 640, 320, 144, 144,
+       "the node \"prepare\" has the color_space \"rgbp\", which its network's input can't take"},
       {3, 640, 320, 144, 144, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
       {3, 320, 192, 144, 144, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
       {3, 320, 320, 145, 145,

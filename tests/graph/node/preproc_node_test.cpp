@@ -1,6 +1,7 @@
 // The node that makes a network's input of images.
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/records/network.h"
+#include "sdk/core/load_fault.h"
 #include "tests/graph/support/node_bench.h"
 
 using namespace KEPO::GRV;
@@ -240,6 +241,46 @@ TEST_F(PreprocNode, PlatformsAndEnginesThatTakeOtherColours) {
     EXPECT_EQ(node->control(KEPO_GRV_NODE_PREPROC_GET_COLOR_SPACE, &answer), 0);
     EXPECT_EQ(answer, taken);
   }
+}
+
+// The pictures are 4 by 2.
+TEST_F(PreprocNode, RefusesAtLoadingTheColoursThatNoRunCouldWrite) {
+  const struct {
+    Tensor::Index sizes;
+    uint32_t type;
+    std::string accepted;
+  } cases[] = {
+      {{1, 3, 2, 4}, KEPO_MATRIX_32F, " rgbp bgrp"},
+      {{1, 3, 2, 4}, KEPO_MATRIX_8U, " rgbp bgrp"},
+      {{1, 1, 2, 4}, KEPO_MATRIX_32F, " gray"},
+      {{1, 1, 2, 4}, KEPO_MATRIX_MAKETYPE(KEPO_MATRIX_8U, 3), " rgb bgr"},
+      {{1, 1, 3, 4}, KEPO_MATRIX_8U, " i420 nv12 nv21"},
+      {{1, 1, 3, 4}, KEPO_MATRIX_32F, ""},
+      {{1, 3, 1, 2, 4}, KEPO_MATRIX_32F, " rgbp bgrp"},
+  };
+  const kepo_image_t nv12 = image(4, 2, 77, 0, KEPO_YRA_COLORSPACE_YUV420SP),
+                     nv21 = image(4, 2, 77, 0, KEPO_YRA_COLORSPACE_YUV420SP_VU);
+  for (const auto &[sizes, type, expected] : cases) {
+    const Tensor data(sizes, type);
+    put("data", data);
+    std::string accepted;
+    for (const std::string name :
+         {"i420", "gray", "nv12", "nv21", "rgb", "rgbp", "bgr", "bgrp", "rgba", "argb", "rgb24p"}) {
+      SCOPED_TRACE(testing::PrintToString(std::tie(sizes, type, name)));
+      INode *const node = create(R"("color_space": ")" + name + "\",");
+      yra::forgetLoadFault();
+      const bool isAccepted = node->check_sizes() == 0;
+      const std::string fault = yra::loadFault().text;
+      // Gray fits the matrix of an NV12 picture, but for the height.
+      const char *const key = name == "gray" && sizes[2] == 3 ? "resize_height 2" : "color_space \"";
+      EXPECT_EQ(fault.find(key) != fault.npos, !isAccepted) << fault;
+      EXPECT_EQ(run(node, {nv12}) == 0 || run(node, {nv21}) == 0, isAccepted) << log_.take();
+      if (isAccepted) accepted += ' ' + name;
+    }
+    EXPECT_EQ(accepted, expected);
+  }
+  EXPECT_EQ(create(R"("color_space": "rgb",)", R"("top": ["image"],)")->check_sizes(), 0);    // passes through
+  EXPECT_EQ(create(R"("color_space": "rgb",)", R"("top": ["nowhere"],)")->check_sizes(), 0);  // has no matrix
 }
 
 TEST_F(PreprocNode, AlignsRectanglesToTheChromaOfAnImage) {

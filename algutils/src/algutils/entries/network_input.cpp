@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "algutils/include/colorspace.h"
+#include "algutils/include/input_colors.h"
 #include "algutils/src/algutils/common/network_input/CnnPreProcNormalize_c.h"
 #include "algutils/src/algutils/common/network_input/CnnPreProcPlacement_c.h"
 #include "algutils/src/algutils/entries/entry.h"
@@ -131,6 +132,13 @@ int checkPlaces(Where where, const KEPO_Rect_t *dst_rect, uint32_t src_num, int 
   return 0;
 }
 
+// Chroma comes in bytes only.
+int checkWideElements(Where where, const zqyra_alg_utils_cnnpre_param_tag *ctrl) {
+  ALG_CHECK_IN(where, ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420 && ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP &&
+                          ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP_VU);
+  return 0;
+}
+
 int checkElements(Where where, const CNNPreProcessParam *param, const zqyra_alg_utils_cnnpre_param_tag *ctrl,
                   uint32_t dst_mat_type) {
   ALG_CHECK_IN(where, param->size == sizeof(*param));
@@ -153,9 +161,7 @@ int checkElements(Where where, const CNNPreProcessParam *param, const zqyra_alg_
     default:
       return 0;
   }
-  ALG_CHECK_IN(where, ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420 && ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP &&
-                          ctrl->dst_cs != KEPO_YRA_COLORSPACE_YUV420SP_VU);
-  return 0;
+  return checkWideElements(where, ctrl);
 }
 
 // Bytes are normalised only where they are quantised.
@@ -168,7 +174,26 @@ int checkFactors(Where where, const kepo_matrix_t *list, uint32_t count, const C
   return 0;
 }
 
+// What the kernel asks of the place of a picture.
+int checkSlot(kepo_matrix_t dst, uint32_t dst_cs) {
+  constexpr uint32_t flag = KEPO_PIC_ADDR_PRESENT;
+  zqyra_pic_tag first;
+  return KEPO_Matrix_Ndims(dst) == 5 ? KEPO_Matrix_Construct_ZqyraPicImg_Index5d(dst, &first, flag, 0, 0, dst_cs)
+                                     : KEPO_Matrix_Construct_ZqyraPicImg_Index4d(dst, &first, flag, 0, dst_cs);
+}
+
 }  // namespace
+
+bool yra::takesColorSpace(kepo_matrix_t input, uint32_t dst_cs) {
+  const Where where = YRA_HERE;
+  const uint32_t type = KEPO_Matrix_Type(input), base = KEPO_MATRIX_TYPE_BASE(type);
+  zqyra_alg_utils_cnnpre_param_tag ctrl{};
+  ctrl.dst_cs = dst_cs;
+  if (isKepoYuv420(dst_cs) && checkYuvStack(where, input) != 0) return false;
+  const bool isWide = base == KEPO_MATRIX_32F || base == KEPO_MATRIX_16F || base == KEPO_MATRIX_32S;
+  return checkLayout(where, input, dst_cs, type) == 0 && (!isWide || checkWideElements(where, &ctrl) == 0) &&
+         checkSlot(input, dst_cs) == 0;
+}
 
 int ZQYRA_ALG_Utils_CnnPreProcess(void *handle, const kepo_image_t *src_image, KEPO_Rect_t *rect, uint32_t src_num,
                                   void *dst, CNNPreProcessParam *param, zqyra_alg_utils_cnnpre_param_tag *ctrl) {

@@ -48,8 +48,8 @@ class INode : public INodeBase {
   // For kinds without commands of their own: answers KEPO_GRV_NODE_GET_MEMINFO.
   int32_t control(uint32_t command, void *param) override;
 
-  // Whether the description fits the sizes that the blobs have now; if not, every run of the node fails. After a -1 the
-  // fault of the loading names the key and both values.
+  // Whether the description fits the sizes and layouts that the blobs have now; if not, every run of the node fails.
+  // After a -1 the fault of the loading names the key and its value.
   virtual int32_t check_sizes() { return 0; }
 
   // The number of images or of rows in the bottoms, which must agree; -1 when they don't.

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "algutils/include/input_colors.h"
 #include "algutils/include/kepo_image.h"
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/zqyra_alg_utils.h"
@@ -219,10 +220,17 @@ int32_t CPreprocNode::check_sizes() {
   if (!output) return KEPO_GRV_SOK;
   adapt_to_platform(KEPO_Matrix_Type(output));
   const auto [width, height] = picture_size(output);
-  const std::string fault = faultOfSize(m_def, width, height);
+  std::string fault = has_chroma_matrix() ? "" : faultOfColors(m_def, output, m_ctrl.dst_cs);
+  if (fault.empty()) fault = faultOfSize(m_def, width, height);
   if (fault.empty()) return KEPO_GRV_SOK;
   yra::noteLoadFault("%s", fault.c_str());
   return -1;
+}
+
+std::string CPreprocNode::faultOfColors(const CPreprocNodeDef &def, kepo_matrix_t input, uint32_t color_space) {
+  if (yra::takesColorSpace(input, color_space)) return {};
+  return "the node \"" + def.m_name + "\" has the color_space \"" + def.m_color_space +
+         "\", which its network's input can't take";
 }
 
 std::string CPreprocNode::faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height) {
@@ -262,6 +270,10 @@ std::pair<int32_t, int32_t> CPreprocNode::picture_size(kepo_matrix_t output) con
 // Whether networks take chroma in a matrix of its own.
 bool CPreprocNode::has_plane_matrices() const {
   return isOneOf(m_platform_type, {11, 58, 88, 102});
+}
+
+bool CPreprocNode::has_chroma_matrix() const {
+  return has_plane_matrices() && m_colorSpace == ZQYRA_COLORSPACE_NV12;
 }
 
 int32_t CPreprocNode::check_dst_roi(int32_t num) const {
@@ -308,7 +320,7 @@ int32_t CPreprocNode::set_dst_roi(int32_t num) {
 int32_t CPreprocNode::process(int32_t num, kepo_matrix_t output) {
   kepo_matrix_t planes[] = {output, nullptr};
   void *dst = output;
-  if (has_plane_matrices() && m_colorSpace == ZQYRA_COLORSPACE_NV12) {
+  if (has_chroma_matrix()) {
     const int32_t s32Ret = m_workspace->get_buffer_secondary_matrix(m_top_name[0], m_name, planes[1]);
     GRV_CHECK(((s32Ret) == (0)));
     m_ctrl.dst_matrix_num = 2;

@@ -21,7 +21,9 @@ class CPreprocNode : public INode {
   int32_t control(uint32_t command, void *param) override;
   int32_t check_sizes() override;
 
-  // Why the description does not suit a network that takes pictures of this size; empty when it does.
+  // Why the description does not suit a network with this input, which is to hold pictures of the colour space (a
+  // KEPO_YRA_COLORSPACE_*), or one that takes pictures of this size; empty when it does.
+  static std::string faultOfColors(const CPreprocNodeDef &def, kepo_matrix_t input, uint32_t color_space);
   static std::string faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height);
 
  private:
@@ -39,6 +41,7 @@ class CPreprocNode : public INode {
   void adapt_to_platform(uint32_t matrix_type);
   std::pair<int32_t, int32_t> picture_size(kepo_matrix_t output) const;
   bool has_plane_matrices() const;
+  bool has_chroma_matrix() const;
   int32_t check_dst_roi(int32_t num) const;
   int32_t set_dst_roi(int32_t num);
   int32_t process(int32_t num, kepo_matrix_t output);
