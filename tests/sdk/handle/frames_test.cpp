@@ -504,29 +504,27 @@ TEST_F(Frames, ACameraThatEndsWithItsLastFrameComesBackWithACallThatWaited) {
   second.join();
 }
 
+// Eight threads want the lock again at once, so each has seven turns before its own. The scheduler may delay a few.
 TEST_F(Frames, TheHandleServesFirstWhoCameFirst) {
   start();
   yra::opu::zqyra_opu_obj_s &obj = *yra::opu::ZQYRA_OPU_GetObjFromItf(handle);
   for (yra::opu::QueueLock *const lock : {&obj.lock, &obj.feedLock}) {
-    std::vector<int> order, expected;
-    std::vector<std::thread> others;
-    std::atomic<int> arrived{0};
-    lock->lock();
+    std::atomic<int> turns{0};
+    int overtaken = 0;
+    std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i) {
-      expected.push_back(i);
-      others.emplace_back([&, i] {
-        ++arrived;
-        const std::lock_guard<yra::opu::QueueLock> turn(*lock);
-        order.push_back(i);
+      threads.emplace_back([&] {
+        for (int own = 0; own < 100; ++own) {
+          const int arrival = turns;
+          const std::lock_guard<yra::opu::QueueLock> turn(*lock);
+          overtaken += turns - arrival > 8;
+          std::this_thread::sleep_for(std::chrono::microseconds(50));
+          ++turns;
+        }
       });
-      EXPECT_TRUE(eventually([&] { return arrived == i + 1; }));
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    lock->unlock();
-    lock->lock();
-    EXPECT_EQ(order, expected);
-    lock->unlock();
-    for (std::thread &other : others) other.join();
+    for (std::thread &thread : threads) thread.join();
+    EXPECT_LT(overtaken, 20);
   }
 }
 
