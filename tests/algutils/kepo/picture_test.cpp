@@ -97,22 +97,30 @@ std::string shapes(kepo_image_t image) {
   return text;
 }
 
+// Only where uv_stride tells none: 0, or too few bytes for a row of interleaved chroma and half of stride.
 TEST_F(Pictures, ChromaStrideFollowsFromTheLuma) {
-  std::vector<uint8_t> memory(64 * 96);
+  std::vector<uint8_t> memory(128 * 96);
   const struct {
-    uint32_t color_space, uv_stride;
+    uint32_t color_space, width, stride, uv_stride;
     const char *planes;
   } rows[] = {
-      {0, 0, "32x64c1/64 16x32c1/32 16x32c1/32"},  {0, 40, "32x64c1/64 16x32c1/40 16x32c1/40"},
-      {1, 0, "32x64c1/64 32x32c1/32 32x32c1/32"},  {12, 0, "32x64c1/64 16x32c2/64"},
-      {12, 32, "32x64c1/64 16x32c2/64"},           {12, 80, "32x64c1/64 16x32c2/80"},
-      {7, 80, "32x64c1/64 32x64c1/64 32x64c1/64"},
+      {0, 64, 64, 0, "32x64c1/64 16x32c1/32 16x32c1/32"},
+      {0, 64, 64, 40, "32x64c1/64 16x32c1/40 16x32c1/40"},
+      {0, 64, 128, 32, "32x64c1/128 16x32c1/32 16x32c1/32"},
+      {1, 64, 64, 0, "32x64c1/64 32x32c1/32 32x32c1/32"},
+      {12, 64, 64, 0, "32x64c1/64 16x32c2/64"},
+      {12, 64, 64, 32, "32x64c1/64 16x32c2/64"},
+      {12, 64, 64, 80, "32x64c1/64 16x32c2/80"},
+      {12, 64, 128, 64, "32x64c1/128 16x32c2/64"},
+      {15, 65, 128, 64, "32x65c1/128 16x32c2/64"},
+      {15, 66, 128, 64, "32x66c1/128 16x33c2/128"},
+      {7, 64, 64, 80, "32x64c1/64 32x64c1/64 32x64c1/64"},
   };
   for (const auto &row : rows) {
-    SCOPED_TRACE(testing::Message() << row.color_space << " with " << row.uv_stride);
+    SCOPED_TRACE(testing::Message() << row.color_space << " with " << row.width << ", " << row.uv_stride);
     clear();
     zqyra_pic_tag picture{};
-    picture.image_info = {64, 32, 64, 0, row.color_space, row.uv_stride, 0, 0, 0, 0};
+    picture.image_info = {row.width, 32, row.stride, 0, row.color_space, row.uv_stride, 0, 0, 0, 0};
     // Nobody reads these.
     uint8_t *const data = memory.data();
     picture.buffer_addr1 = {data, data + (1 << 20), data + (2 << 20)};

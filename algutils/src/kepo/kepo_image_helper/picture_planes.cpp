@@ -13,11 +13,12 @@ namespace {
     }                                                                                                            \
   } while (0)
 
-// From row to row of a plane. Subsampled planes have a stride of their own; where chroma is interleaved, it may be
-// given in pairs of samples.
+// From row to row of a plane. Subsampled planes have a stride of their own. Where chroma is interleaved and its rows do
+// not fit into that, it may have been given in pairs of samples.
 int64_t stepOf(const zqyra_image_info_tag &info, const PlaneShape &shape) {
   if (shape.colDivisor == 1) return info.stride;
-  const bool inPairs = shape.channels == 2 && uint64_t{info.uv_stride} * 2 == info.stride;
+  const bool inPairs = shape.channels == 2 && uint64_t{info.uv_stride} * 2 == info.stride &&
+                       info.uv_stride < info.width / shape.colDivisor * shape.channels;
   if (info.uv_stride != 0 && !inPairs) return info.uv_stride;
   return int64_t{info.stride} * shape.channels / shape.colDivisor;
 }
