@@ -1,5 +1,6 @@
 #include "tests/algutils/algutils/color/test_image.h"
 #include "tests/algutils/algutils/tensor_fixture.h"
+#include "tests/algutils/imgpreprocess/guarded_picture.h"
 
 namespace {
 
@@ -48,6 +49,29 @@ TEST_F(ResizeWithCs, EachRoadHasItsOwnNumbers) {
   TestImage words(KEPO_YRA_COLORSPACE_1P16, 16, 8, {}, 0, KEPO_MATRIX_16U), rgb(RGB, 16, 8);
   ASSERT_EQ(run(words.fill({{0x00, 0xF8}}), rgb, nullptr), 0);
   EXPECT_TRUE(rgb.repeats(0, {251, 0, 0}));
+}
+
+// An odd last row or column has no chroma in memory.
+TEST_F(ResizeWithCs, OfAnOddPictureOnlyTheEvenPartIsRead) {
+  for (const uint32_t space : {ZQYRA_COLORSPACE_I420, ZQYRA_COLORSPACE_NV12, ZQYRA_COLORSPACE_NV21}) {
+    for (const auto &[width, height] : {std::pair(16, 9), {17, 8}, {17, 9}}) {
+      SCOPED_TRACE(testing::Message() << space << ", " << width << " x " << height);
+      const GuardedMemory memory(Image_CalSize(space, width, height));
+      memset(memory.data(), 128, memory.size());
+      zqyra_pic_tag picture;
+      ZQYRA_ImageInit(&picture, width, height, space, memory.data(), nullptr);
+      for (int y = 0; y < height; ++y) {
+        uint8_t *const row = memory.data() + y * width;
+        if (width % 2) row[width - 1] = 255;
+        if (height % 2 && y == height - 1) memset(row, 255, width);
+      }
+      yra::OwnedImage src;
+      ASSERT_EQ(KEPO_Image_Create_FromZqyraPicImg(src.slot(), &picture, KEPO_BUFFER_F_PTR), 0);
+      TestImage dst(RGB, 8, 6);
+      ASSERT_EQ(ZQYRA_ALG_Utils_ResizeWithCS(handle, dst.list(), src.slot(), 1, nullptr, nullptr), 0) << log.take();
+      EXPECT_TRUE(dst.repeats(0, {130}));
+    }
+  }
 }
 
 TEST_F(ResizeWithCs, TheScalerTakesRegionsOfEveryFormOfImage) {

@@ -10,6 +10,7 @@
 #include "algutils/src/algutils/common/resize/picture_pair.h"
 #include "algutils/src/algutils/common/scale_convert/ScaleConvert.h"
 #include "algutils/src/algutils/common/scratch_spans.h"
+#include "algutils/src/imgpreprocess/common/image.h"
 
 namespace {
 
@@ -51,17 +52,13 @@ bool convert(const zqyra_pic_tag &src, zqyra_pic_tag &dst, const zqyra_image_res
 }
 
 bool convertInOnePass(const zqyra_pic_tag &src, const zqyra_pic_tag &dst, const zqyra_image_resize_param_tag &param) {
-  const zqyra_image_info_tag &from = src.image_info, &to = dst.image_info;
-  const cvt_cs_resize_func combined = find_cvt_cs_resize_func(from.color_space, to.color_space);
-  const auto planesOf = [](const zqyra_pic_tag &pic) {
-    const zqyra_pic_addr_tag &at = pic.buffer_addr1;
-    return std::array{static_cast<uint8_t *>(at.addr1), static_cast<uint8_t *>(at.addr2),
-                      static_cast<uint8_t *>(at.addr3)};
-  };
-  uint32_t srcStrides[4], dstStrides[4];
-  return combined && Image_Stride(&src, srcStrides) == 0 && Image_Stride(&dst, dstStrides) == 0 &&
-         combined(planesOf(src).data(), srcStrides, planesOf(dst).data(), dstStrides, from.width, from.height, to.width,
-                  to.height, &param) == 0;
+  const cvt_cs_resize_func combined = find_cvt_cs_resize_func(src.image_info.color_space, dst.image_info.color_space);
+  if (!combined) return false;
+  const zqyra_pic_tag even = yra::unified(src);  // An odd last row or column has no chroma.
+  const zqyra_image_info_tag &from = even.image_info, &to = dst.image_info;
+  const yra::KernelPlanes in(even), out(dst);
+  return combined(in.data, in.strides, out.data, out.strides, from.width, from.height, to.width, to.height, &param) ==
+         0;
 }
 
 bool resizeThenConvert(AlgUtilsACCUnit &unit, const zqyra_pic_tag &src, zqyra_pic_tag &dst,
