@@ -212,12 +212,14 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
     return lastLineOfCreate();
   };
   std::vector<Node> bare = instanceNodes(0), misnamed = bare, small = bare, manifold = bare, simple = bare,
-                    packed = bare, chroma = bare;
+                    packed = bare, chroma = bare, single = bare;
   yra::onnx::Writer onnx;
   onnx.output(onnx.input({"input", {1, 3, 32, 32}}), {std::string(200, 'x'), {}});
   bare[1].network = onnx.file();
   misnamed[1].json = replaced(misnamed[1].json, R"(_name": ["seen")", R"(_name": ["seen:output0")");
   small[0] = preproc(32, 24, 0);
+  param_.plat_config.batch_size = 2;
+  single[1].json = replaced(single[1].json, R"("batchsize": 2)", R"("batchsize": 1)");
   manifold[3].json = replaced(replaced(manifold[3].json, R"("num": 2)", R"("num": 3)"), "0.6]", "0.6, 0.7]");
   simple[3].json = replaced(simple[3].json, R"("num": 2)", R"("num": 1)");
   packed[0] = preproc(32, 24, 0, "rgb");
@@ -231,6 +233,7 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
       {lastLine(simple, kInstances), "\"boxes\" has the classes/num 1, which does not suit the 6 channels of \"head\""},
       {lastLine(packed, kInstances), "\"prepare\" has the color_space \"rgb\", which its network's input can't take"},
       {lastLine(chroma, kInstances), "\"prepare\" has the color_space \"nv12\", which its network's input can't take"},
+      {lastLine(single, kInstances), "\"batch_size\" is 2, but the model's \"batchsize\" allows at most 1"},
       {lastLine(instanceNodes(0), replaced(kInstances, "5,", "201,")), "/param/max_od_num: it must be at most 200"},
       {lastLine(instanceNodes(0), replaced(kInstances, "boxes", "seen")), "/param/bottom: "},
       {lastLine(instanceNodes(0), R"("business_logic": 1, )" + kInstances), "/param/classes/obj_type: "},

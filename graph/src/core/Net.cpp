@@ -9,6 +9,7 @@
 #include "graph/src/core/NetRecords.h"
 #include "graph/src/core/NetSerial.h"
 #include "graph/src/utils/Env.h"
+#include "sdk/core/load_fault.h"
 
 namespace KEPO::GRV {
 
@@ -91,6 +92,8 @@ int32_t CSerialNet::chooseBatch() {
   if (!batch) {
     ALG_LOG_ERR("batch(%d) of platform config should be less than batch(%d) of json config\n", platform_batch,
                 model_batch);
+    yra::noteLoadFault("\"batch_size\" is %d, but the model's \"batchsize\" allows at most %d", platform_batch,
+                       model_batch);
     return -1;
   }
   m_batch = *batch;
