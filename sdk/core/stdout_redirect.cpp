@@ -5,8 +5,9 @@
 #include <unistd.h>
 
 #include <type_traits>
+#include <utility>
 
-#include "sdk/core/sync.h"
+#include "sdk/core/module.h"
 
 namespace yra {
 
@@ -33,18 +34,27 @@ int openAtEnd(const char *path) {
 }
 
 thread_local FILE *fileOfThisThread = nullptr;
-thread_local const StdoutRedirect *outermost = nullptr;  // of those that this thread has and that are active
+thread_local StdoutRedirect *innermost = nullptr;  // of those that this thread has and that are active
+
+// These two are for whoever has the turn: whether the output had its error mark before it was moved, which is the
+// application's then, and the first file that could not take all.
+bool wasMarked = false;
+char cutFile[PATH_MAX];
+
+// Each line of another thread goes wholly to one side.
+struct HeldOutput {
+  HeldOutput() { flockfile(stdout); }
+  ~HeldOutput() { funlockfile(stdout); }
+};
 
 // To no descriptor: closes it.
 void moveOutput(int to) {
-  flockfile(stdout);  // Each line of another thread goes wholly to one side.
   fflush(stdout);
   if (to >= 0) {
     dup2(to, STDOUT_FILENO);
   } else {
     close(STDOUT_FILENO);
   }
-  funlockfile(stdout);
 }
 
 }  // namespace
@@ -55,38 +65,66 @@ StdoutRedirect::StdoutRedirect(const char *path) {
   turn_ = std::unique_lock<std::recursive_mutex>(turns);
   const int file = openAtEnd(path);
   if (file < 0) return;
-  flockfile(stdout);  // Each line of another thread goes wholly to one side.
-  fflush(stdout);
   {
+    const HeldOutput held;
+    if (innermost) {
+      innermost->flush();
+    } else {
+      fflush(stdout);
+      wasMarked = ferror(stdout) != 0;
+    }
     const std::lock_guard<Mutex> guard(descriptors);
     saved_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
     const bool wasClosed = saved_ < 0 && errno == EBADF;
     active_ = (saved_ >= 0 || wasClosed) && dup2(file, STDOUT_FILENO) >= 0;
   }
-  funlockfile(stdout);
   close(file);
-  if (active_ && !outermost) outermost = this;
+  if (!active_) return;
+  copyName(path_, path);
+  outer_ = std::exchange(innermost, this);
 }
 
 StdoutRedirect::~StdoutRedirect() {
-  if (outermost == this) outermost = nullptr;
-  if (active_) moveOutput(saved_);
+  if (active_) {
+    const HeldOutput held;
+    flush();
+    moveOutput(saved_);
+    innermost = outer_;
+  }
   if (saved_ >= 0) close(saved_);
+  if (!active_ || outer_ || !cutFile[0]) return;
+  LOG_ERR("Failed to write file %s\n", cutFile);
+  cutFile[0] = 0;
+}
+
+// Into the file. A full disk may have shown before, in the output's error mark, which must not outlast the redirect.
+void StdoutRedirect::flush() {
+  const bool isWritten = fflush(stdout) == 0;
+  if (isWritten && (wasMarked || !ferror(stdout))) return;
+  if (!wasMarked) clearerr(stdout);
+  if (!cutFile[0]) copyName(cutFile, path_);
 }
 
 bool StdoutRedirect::inThisThread() {
-  return outermost != nullptr;
+  return innermost != nullptr;
 }
 
 StdoutRedirect::Pause::Pause() {
+  const StdoutRedirect *outermost = innermost;
+  while (outermost && outermost->outer_) outermost = outermost->outer_;
   if (!outermost || outermost->saved_ < 0) return;
   file_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
-  if (file_ >= 0) moveOutput(outermost->saved_);
+  if (file_ < 0) return;
+  const HeldOutput held;
+  innermost->flush();
+  moveOutput(outermost->saved_);
 }
 
 StdoutRedirect::Pause::~Pause() {
   if (file_ < 0) return;
+  const HeldOutput held;
   moveOutput(file_);
+  wasMarked = ferror(stdout) != 0;
   close(file_);
 }
 

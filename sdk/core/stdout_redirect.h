@@ -5,6 +5,8 @@
 // know, must never wait for that: it takes a LogToFile.
 #pragma once
 
+#include <limits.h>
+
 #include <cstdio>
 #include <mutex>
 
@@ -12,7 +14,8 @@ namespace yra {
 
 // While one of these lives, the process's standard output goes to the end of a file, and so does what the calling
 // thread logs, also with an application's log writer. With a null path, or when the file can't be opened, it stays
-// where it is. Parts of the command may redirect once more, without waiting.
+// where it is. Parts of the command may redirect once more, without waiting. When the output is back, an error tells of
+// a file that could not take all of it, as on a full disk.
 class StdoutRedirect {
  public:
   explicit StdoutRedirect(const char *path);
@@ -39,9 +42,13 @@ class StdoutRedirect {
   };
 
  private:
+  void flush();
+
   std::unique_lock<std::recursive_mutex> turn_;
   bool active_ = false;
-  int saved_ = -1;  // the output as it was; none when that was closed
+  int saved_ = -1;                   // the output as it was; none when that was closed
+  StdoutRedirect *outer_ = nullptr;  // the command's, where a part of it has redirected once more
+  char path_[PATH_MAX];
 };
 
 // While one of these lives, what the calling thread logs goes to the end of a file instead of to the console, and to an

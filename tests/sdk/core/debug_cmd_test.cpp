@@ -16,6 +16,7 @@
 #include "sdk/core/osa/osa_mutex.h"
 #include "sdk/core/osa/osa_sem.h"
 #include "sdk/core/osa/osa_thr.h"
+#include "sdk/core/stdout_redirect.h"
 #include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/log_capture.h"
 
@@ -142,6 +143,36 @@ TEST_F(DebugCmd, TablesGoIntoTheFileNamed) {
   EXPECT_NE(runIntoFile({"mutex"}, 0).find("core_mutex"), std::string::npos);
   EXPECT_NE(runIntoFile({"arena"}, 0).find("Total        0 Cnts"), std::string::npos);
   EXPECT_NE(runIntoFile({"maps"}, 0).find("[stack]"), std::string::npos);
+}
+
+TEST_F(DebugCmd, AFileThatIsCutShortIsToldOnceWithItsPath) {
+  testing::internal::CaptureStdout();
+  for (const char *const name : {"mutex", "maps", "help"}) {
+    LogCapture log;
+    EXPECT_EQ(run({name, "/dev/full"}), 0);
+    EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1) << name;
+    EXPECT_NE(runIntoFile({name}, 0), "");
+    EXPECT_EQ(log.count("Failed to write file"), 1) << name;
+  }
+  for (const auto &[whole, part] :
+       {std::pair("/dev/full", "/dev/full"), {"/dev/null", "/dev/full"}, {"/dev/full", "/dev/null"}}) {
+    LogCapture log;
+    {
+      const yra::StdoutRedirect command(whole);
+      LOG_TABLE("heading\n");
+      const yra::StdoutRedirect ofPart(part);
+      LOG_TABLE("row\n");
+    }
+    EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1);
+    EXPECT_EQ(log.count("Failed to write file"), 1);
+  }
+  EXPECT_FALSE(ferror(stdout));
+  // On the console, too, and nothing of the table with it.
+  run({"mutex", "/dev/full"});
+  fflush(stdout);
+  const std::string out = testing::internal::GetCapturedStdout();
+  EXPECT_NE(out.find("Failed to write file /dev/full\n"), std::string::npos) << out;
+  EXPECT_EQ(out.find("Total Mutex cnt"), std::string::npos) << out;
 }
 
 TEST_F(DebugCmd, AClosedOutputIsClosedAgainAfterTheTable) {
