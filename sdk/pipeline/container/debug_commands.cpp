@@ -107,6 +107,7 @@ int ZQYRA_SDK_Container_DebugCmd_General(int argc, char **argv) {
   const bool start = is(argv[1], "start");
   if (!start && !is(argv[1], "stop")) return REFUSE_WARN("Invalid cmd:%s\n", argv[1] ? argv[1] : "");
   const char *const path = fileOf(argc, argv);
+  const yra::StdoutRedirect redirect(path);
   if (!start) {
     printPipeline(kTopology, path);
     printCore(ZQYRA_SDK_LAYER_OSA, ZQYRA_SDK_OSA_THR, path);
@@ -124,6 +125,7 @@ int ZQYRA_SDK_Container_DebugCmd_Mcross(int argc, char **argv) {
 
 int ZQYRA_SDK_Container_DebugCmd_All(int argc, char **argv) {
   const char *const path = argc > 1 ? argv[1] : nullptr;
+  const yra::StdoutRedirect redirect(path);
   int status = 0;
   for (const Report report : {kTopology, kChannels, kCommands}) status |= printPipeline(report, path);
   status |= printCore(ZQYRA_SDK_LAYER_OSA, ZQYRA_SDK_OSA_ALL, path);

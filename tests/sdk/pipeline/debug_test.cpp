@@ -136,6 +136,16 @@ TEST_F(Debug, TheTraceNamesAlgorithmsOfContainersThatAreGone) {
   EXPECT_EQ(ZQYRA_SDK_Container_DeInit(), 0);
 }
 
+TEST_F(Debug, ACommandOfManyTablesTellsOnceThatItsFileIsCutShort) {
+  const std::string full = "/dev/full";
+  for (const auto &words : std::vector<std::vector<std::string>>{
+           {"all", full}, {"general", "stop", full}, {"pl", "time", full}, {"pl", "time", full}}) {
+    log.clear();
+    command(words);
+    EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1) << testing::PrintToString(words);
+  }
+}
+
 TEST_F(Debug, CommandsAnswerOddWords) {
   const struct {
     std::vector<std::string> words;
