@@ -136,8 +136,8 @@ struct zqyra_kmt_per_frame_cfg_t;
 
    Its type follows from light and image_type: light 0 with image_type 3 is type 1, light 0 with image_type 2 is type 2,
    light 1 with image_type 1 is type 3, and all others are type 0. A detector searches only pictures of its own type,
-   and other frames come out without objects. The detector's type is 0 unless the configuration or an image-type set
-   changes it. */
+   and other frames come out without objects, unless their pic_ext is of that type and "alg_scene_sub_func" is 16. The
+   detector's type is 0 unless the configuration or an image-type set changes it. */
 typedef struct zqvis_pic_v2_tag {
   zqyra_image_info_tag image_info;
   uint32_t timestamp_low;
@@ -146,7 +146,7 @@ typedef struct zqvis_pic_v2_tag {
   int8_t light;
   uint8_t image_type;
   uint8_t reserved1[2];
-  zqyra_rect_tag crop;
+  zqyra_rect_tag crop; /* without effect */
   uint8_t reserved2[4];
   const zqyra_pic_desc *desc;             /* read for ZQYRA_COLORSPACE_DESCRIBED only */
   const struct zqvis_pic_v2_tag *pic_ext; /* the same frame as an image of another type, or null */
@@ -155,7 +155,7 @@ typedef struct zqvis_pic_v2_tag {
   uint8_t reserved4[36];
   uint32_t buffer_size1[4]; /* without effect, as is buffer_size2: the planes hold what height and strides tell */
   uint8_t reserved5[44];
-  void *buffer_addr2[4]; /* physical addresses of the planes */
+  void *buffer_addr2[4]; /* physical addresses of the planes: of all or of none */
   uint8_t reserved6[36];
   uint32_t buffer_size2[4];
   uint8_t reserved7[52];
@@ -471,7 +471,7 @@ typedef struct zqyra_kmt_result_t {
   zqyra_kmt_obj_info_t *obj_ptr;
   uint32_t camera_id;
   uint32_t frame_id;     /* the picture's index */
-  zqvis_pic_v2_tag *pic; /* the library's copy of the picture, with your private_data */
+  zqvis_pic_v2_tag *pic; /* the library's copy, but per_frame_cfg is your own record and may be gone */
   uint32_t timestamp_low;
   uint32_t timestamp_hight;
   uint32_t reserved2[2];
@@ -484,7 +484,10 @@ typedef struct zqyra_kmt_result_t {
 /* ---- Parameter sets ---------------------------------------------------------------------------------------------- */
 
 /* The codes of UpdateAlgorithmInfo and their records. The detector is the one algorithm that the library has; the sets
-   for the others are checked and have no effect. An unknown code is logged and answered with 0. */
+   for the others are checked and have no effect. An unknown code is logged and answered with 0.
+
+   A size-filter, scene, image-type or sensitivity set gives its camera_id one of the max_channel_nr places, also where
+   it counts for all cameras, so name a camera of your own in it. */
 typedef enum {
   ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_INIT = 0x2000,                /* zqyra_kmt_init_t */
   ZQYRA_KMT_ALGORITHM_STRUCT_TYPE_SIZE_FILTER = 0x2001,         /* zqyra_kmt_size_filter_t */
@@ -576,10 +579,10 @@ typedef struct zqyra_kmt_size_range_t {
   uint8_t reserved[104];
 } zqyra_kmt_size_range_t;
 
-/* An object of the camera is reported when it fits a range. The detector holds one such set: another camera's replaces
-   it, and the end of its camera doesn't. It goes with the detector, which is made anew at every scene set and for
-   another image type. With an odd "runmode" it also goes with the camera, and when the pictures' width or colour
-   space changes, or their light with "image_type_update_channel" 1. */
+/* An object of the camera is reported when it fits a range; one range with off 1 takes the filter away. The detector
+   holds one such set: another camera's replaces it, and the end of its camera doesn't. It goes with the detector, which
+   is made anew at every scene set and for another image type. With an odd "runmode" it also goes with the camera, and
+   when the pictures' width or colour space changes, or their light with "image_type_update_channel" 1. */
 typedef struct zqyra_kmt_size_filter_t {
   zqyra_kmt_algorithm_t head;
   const zqyra_kmt_size_range_t *bbox_filter;
@@ -969,8 +972,9 @@ typedef struct zqyra_kmt_cb_info_t {
 } zqyra_kmt_cb_info_t;
 
 /* Takes the log lines of the whole process, from any thread and several at once, until the last ZQYRA_KMT_UnInit. It
-   answers 0 and calls nothing of the library. It doesn't get what the chip's start prints on standard output, such as
-   why the lock file could not be opened. */
+   answers 0 and calls nothing of the library. colour is 1 for errors and 8 for warnings; lines of the model have 0, and
+   name their level in the text. What is printed on standard output doesn't come here: the outlines of each frame, and
+   what the chip's start says, such as why the lock file could not be opened. */
 typedef struct zqyra_kmt_log_cb_t {
   int (*writer)(void *context, int colour, const char *format, va_list args);
   void *context;
@@ -986,7 +990,7 @@ typedef struct zqyra_kmt_except_info_t {
 } zqyra_kmt_except_info_t;
 
 /* Called on a thread of the library, at every check, while a job runs for longer than the time-out. Another result than
-   0 ends the checks. One for the process. */
+   0 ends the checks. One for the process: a second one counts when the first one's interval is over. */
 typedef struct zqyra_kmt_except_cb_t {
   int (*callback)(void *arg, zqyra_kmt_except_info_t *report);
   void *arg;
@@ -1092,7 +1096,8 @@ struct zqyra_common_interface_t {
   void *reserved1;
   /* 0: frames are refused from now on, those in flight are hurried through without objects, and the results of the last
      synchronous call are released. Returns when every result has been released, so in asynchronous mode another thread
-     or the process-done callback must go on taking them. Other than 0: frames are taken again. */
+     or the process-done callback must go on taking them. To lose no objects there, stop feeding first, and wait until
+     every picture is back. Other than 0: frames are taken again. */
   int (*SetEnable)(zqyra_common_interface_t *itf, uint32_t enable);
   void *reserved2[2];
   /* A command with "perf_rep" appends a memory and a time report to files in the folder ./PerformanceDataResult, which
@@ -1125,19 +1130,20 @@ struct yra_handle_t {
   void *obj; /* the library's */
   zqyra_common_interface_t common_itf;
 
-  /* Feeds 1 to max_channel_nr pictures in I420, NV12 or NV21, of any cameras. A call that is refused as a whole (wrong
-     arguments, no initialisation set, a disabled handle) takes no picture. Otherwise each picture comes back through
-     the release-image callback, and each has a result unless it is refused: a bad record, one camera too many, or the
-     camera and index of a frame still in flight. A refused picture does not fail the call. A call that fails
-     later on releases its pictures too; in asynchronous mode some may still have results.
+  /* Feeds 1 to max_channel_nr pictures in I420, NV12 or NV21, of any cameras. A call that is refused as a whole (-2:
+     wrong arguments, -100: no initialisation set, -2003: a disabled handle) takes no picture. Otherwise each picture
+     comes back through the release-image callback, and each has a result unless it is refused: a bad record, one
+     camera too many, or the camera and index of a frame still in flight. A refused picture does not fail the call. A
+     call that fails later on (-1) releases all its pictures too; in asynchronous mode some may still have results.
 
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
 
      Asynchronous mode: results may be null. It waits while the pipeline is full, and while all frame records are in
-     use. There are 16 for each of max_channel_nr by default, so 256 with 16 cameras, and a frame has its record until
-     its result is released. Take and release results on another thread or in the process-done callback: a program
-     that feeds and takes in one thread can hang for good. */
+     use. The pipeline takes some 32 frames, or 8 times batch_size if that is more; for a shorter delay keep fewer
+     under way. There are 16 records for each of max_channel_nr by default, so 256 with 16 cameras, and a frame has its
+     record until its result is released. Take and release results on another thread or in the process-done callback:
+     a program that feeds and takes in one thread can hang for good. */
   int (*ProcessImageMulti)(yra_handle_t *handle, uint32_t num, zqvis_pic_v2_tag *const *pictures,
                            zqyra_kmt_result_t ***results);
   int (*RegProcessDoneCallBack)(yra_handle_t *handle, const zqyra_kmt_cb_info_t *callback);
@@ -1166,8 +1172,9 @@ ZQYRA_KMT_API int ZQYRA_KMT_Init(void);
 ZQYRA_KMT_API int ZQYRA_KMT_UnInit(void);
 /* Reads cfg_file and alg_caps, and fills the rest. */
 ZQYRA_KMT_API int ZQYRA_KMT_GetCap(zqyra_kmt_caps_t *caps);
-/* Up to 16 handles, of which one can hold a detector. What it corrects in the capabilities is written back. Look at
-   schedule_mode after the call: it is asynchronous when the configuration doesn't allow the mode that you asked for. */
+/* Up to 16 handles, of which one can hold a detector. Reads the configuration again for each. What it corrects in the
+   capabilities is written back. Look at schedule_mode after the call: it is asynchronous when the configuration doesn't
+   allow the mode that you asked for. */
 ZQYRA_KMT_API int ZQYRA_KMT_CreateHandle(yra_handle_t **handle, zqyra_kmt_caps_t *caps);
 /* These two work at any time. */
 ZQYRA_KMT_API int ZQYRA_KMT_GetVersion(zqyra_kmt_version_t *version);
