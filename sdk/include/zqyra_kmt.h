@@ -614,9 +614,9 @@ typedef struct zqyra_kmt_alg_scene_t {
   uint8_t reserved[108];
 } zqyra_kmt_alg_scene_t;
 
-/* Frees a camera's place and forgets its region filters. Its results of the last synchronous call are released; for
-   its other frames the call waits up to 10 seconds, until their results are released, and then fails with the camera
-   kept. */
+/* Frees a camera's place and forgets its region filters and image information. Its results of the last synchronous call
+   are released; for its other frames the call waits up to 10 seconds, until their results are released, and then fails
+   with the camera kept. */
 typedef struct zqyra_kmt_enable_channel_t {
   zqyra_kmt_algorithm_t head;
   uint32_t reserved1;
@@ -1133,8 +1133,9 @@ struct yra_handle_t {
   /* Feeds 1 to max_channel_nr pictures in I420, NV12 or NV21, of any cameras. A call that is refused as a whole (-2:
      wrong arguments, -100: no initialisation set, -2003: a disabled handle) takes no picture. Otherwise each picture
      comes back through the release-image callback, and each has a result unless it is refused: a bad record, one
-     camera too many, or the camera and index of a frame still in flight. A refused picture does not fail the call. A
-     call that fails later on (-1) releases all its pictures too; in asynchronous mode some may still have results.
+     camera too many, the camera and index of a frame still in flight, or a camera that was disabled since the call
+     began. A refused picture does not fail the call. A call that fails later on (-1) releases all its pictures too; in
+     asynchronous mode some may still have results.
 
      Synchronous mode, for one thread at a time: waits, and stores the address of the handle's list of results, which
      has one for each accepted picture and ends with a null pointer. The next call releases them.
