@@ -224,7 +224,14 @@ TEST_F(Segmentation, TheLastLineOfAFailedCreateTellsWhatToChange) {
   simple[3].json = replaced(simple[3].json, R"("num": 2)", R"("num": 1)");
   packed[0] = preproc(32, 24, 0, "rgb");
   chroma[0] = preproc(32, 32, 0, "nv12");
+  std::vector<Node> keyless = instanceNodes(0), unlinked = keyless, unread = keyless;
+  keyless[3].json = replaced(keyless[3].json, R"("nms": 1.0, )", "");
+  unlinked[3].json = replaced(unlinked[3].json, R"("head")", R"("haed")");
+  unread[0].json = replaced(unread[0].json, R"("top": [")", R"("top": ["un)");
   const std::pair<std::string, const char *> cases[] = {
+      {lastLine(keyless, kInstances), "the node \"boxes\": \"param/nms\" is missing"},
+      {lastLine(unlinked, kInstances), "the node \"boxes\" reads the blob \"haed\", which no node before it makes"},
+      {lastLine(unread, kInstances), "no node reads the blob \"un"},
       {lastLine(bare, kInstances), "\"net\" is a bare ONNX file"},
       {lastLine(misnamed, kInstances), "has no output \"output0\""},
       {lastLine(small, kInstances), "\"prepare\" has the resize_height 24, but its network takes 32"},

@@ -357,6 +357,7 @@ int32_t ZQModelParser::parseVersion(const Text &section) {
     ALG_LOG_ERR("Warror: Have no 'version_cfg_file' key \n");
   } else if (check_cfg_version(m_cfg_version) != 0) {
     ALG_LOG_ERR("Cfg Version check fail\n");
+    yra::noteLoadFault("the versions: this library can't read \"version_cfg_file\" %s", m_cfg_version.c_str());
     return -1;
   }
   if (!UtilsFunc().has_member(version, "version_engines")) {
@@ -375,6 +376,7 @@ int32_t ZQModelParser::parseEngineVersions(const json::Value &engines) {
   }
   if (good) return 0;
   ALG_LOG_ERR("Warror: 'version_engines' value error, have no version \n");
+  yra::noteLoadFault("the versions: \"version_engines\" needs texts such as \"npu:1.0.0\"");
   return -1;
 }
 
@@ -385,6 +387,7 @@ int32_t ZQModelParser::parseNode(const json::Value &node, int32_t id, NodeDefs &
   ALG_LOG_INFO("IN ModeParser parse: %s \n", type.c_str());
   if (!typed) {
     ALG_LOG_ERR("in Model Config.json have no type, node id:%d\n", id);
+    yra::noteLoadFault("node %d of the description has no \"type\"", id);
     return -1;
   }
   std::unique_ptr<INodeDef> node_def = CreatNodeDef(type, node, registered);
@@ -394,6 +397,7 @@ int32_t ZQModelParser::parseNode(const json::Value &node, int32_t id, NodeDefs &
   }
   if (node_def->m_error_code < 0) {
     ALG_LOG_ERR("creat NodeDef fail m_error_code:%d", node_def->m_error_code);
+    if (node_def->m_name.empty()) yra::noteLoadFault("node %d of the description has no \"name\"", id);
     return -1;
   }
   m_node_names.push_back(node_def->m_name);
@@ -458,6 +462,7 @@ std::unique_ptr<INodeDef> ZQModelParser::CreatNodeDef(const std::string &type, c
       return std::make_unique<CRegisterNodeDef>(node, registered);
     default:
       ALG_LOG_ERR("this nodetype %s is no support now\n", type.c_str());
+      yra::noteLoadFault("no node can have the \"type\" \"%s\"", type.c_str());
       return nullptr;
   }
 }

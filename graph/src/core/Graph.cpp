@@ -140,7 +140,10 @@ int32_t IGraph::linkBlobs() {
   Uses writes;
   for (const INodeDef *const node : m_running) {
     if (node->m_type == NodeTypePreproc) {
-      GRV_CHECK(!node->m_bottom.empty() && !node->m_top.empty());
+      if (node->m_bottom.empty() || node->m_top.empty()) {
+        ALG_LOG_ERR("%s\n", "!node->m_bottom.empty() && !node->m_top.empty()");
+        return node->noteFault(node->m_bottom.empty() ? "bottom" : "top", "must name one blob");
+      }
       if (node->m_bottom[0] == node->m_top[0]) continue;  // works in place: the blob comes from outside all the same
     }
     for (const std::string &blob : node->m_bottom) {

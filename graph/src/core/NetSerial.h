@@ -116,6 +116,7 @@ class CSerialNet : public INetBase {
   // NetSetup.cpp
   int32_t createNodes();
   int32_t createNode(INode &node);
+  void noteFault(const INode &node) const;
   int32_t createPreproc(INode &node);
   int32_t createInference(INode &node);
   int32_t createDetector(INode &node, uint32_t geometry_command);

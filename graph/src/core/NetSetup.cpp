@@ -49,7 +49,9 @@ int32_t CSerialNet::createNodes() {
   for (int idle = 0; idle < kMaxIdlePasses;) {
     for (INode *const node : waiting) {
       node->m_batch_size = m_batch;
-      GRV_CHECK_SOK(createNode(*node));
+      const int32_t status = createNode(*node);
+      if (status != KEPO_GRV_SOK) noteFault(*node);
+      GRV_CHECK_SOK(status);
       if (!waitsForInputs(node->m_type)) node->m_created = 1;
     }
     const auto left = std::remove_if(waiting.begin(), waiting.end(), [](const INode *node) { return node->m_created; });
@@ -58,7 +60,24 @@ int32_t CSerialNet::createNodes() {
     if (waiting.empty()) return checkWriters();
   }
   for (const INode *const node : waiting) ALG_LOG_ERR("node %s never gets ready\n", node->m_name.c_str());
+  noteFault(*waiting[0]);
   return -1;
+}
+
+// Of a node that can't be created. Where it has not noted the fault itself, it mostly misses a blob with a misspelt
+// name.
+void CSerialNet::noteFault(const INode &node) const {
+  if (yra::loadFault()) return;
+  const auto isMissing = [&](const std::string &blob) {
+    return !m_workspace->find_buffer(blob)->matrixOf(node.m_name);
+  };
+  const auto missing = std::find_if(node.m_bottom_name.begin(), node.m_bottom_name.end(), isMissing);
+  if (node.m_type == NodeTypePreproc || missing == node.m_bottom_name.end()) {
+    yra::noteLoadFault("the node \"%s\" can't be made as it is described", node.m_name.c_str());
+  } else {
+    yra::noteLoadFault("the node \"%s\" reads the blob \"%s\", which no node before it makes", node.m_name.c_str(),
+                       missing->c_str());
+  }
 }
 
 int32_t CSerialNet::createNode(INode &node) {

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "sdk/core/immortal.h"
+#include "sdk/core/load_fault.h"
 
 namespace KEPO::GRV {
 
@@ -13,7 +14,7 @@ INodeDef::INodeDef(const json::Value &CfgValue) : m_cfg_value(&CfgValue) {
   std::string NodeTypeStr;
   GRV_READ("type", NodeTypeStr);
   m_type = convertStringToNodeType(NodeTypeStr);
-  GRV_REQUIRE(m_type != NodeTypeInvaild);
+  GRV_REQUIRE(m_type != NodeTypeInvaild, "type", "is unknown");
   GRV_READ_OPTIONAL("bottom", m_bottom);
   GRV_READ_OPTIONAL("top", m_top);
   GRV_READ_OPTIONAL("bottom_data_type", m_bottom_data_type);
@@ -23,6 +24,11 @@ INodeDef::INodeDef(const json::Value &CfgValue) : m_cfg_value(&CfgValue) {
 
 INodeDef::INodeDef(NodeType type, std::string name, std::vector<std::string> bottom, std::vector<std::string> top)
     : m_name(std::move(name)), m_type(type), m_bottom(std::move(bottom)), m_top(std::move(top)) {}
+
+int32_t INodeDef::noteFault(const char *member, const char *fault) const {
+  yra::noteLoadFault("the node \"%s\": \"%s\" %s", m_name.c_str(), member, fault);
+  return -1;
+}
 
 int32_t INodeDef::get_nodedef_value(const char *path, node_value_t *value) {
   static const yra::Immortal<json::Value> none;

@@ -33,6 +33,10 @@ class INodeDef {
   // From now on the arrays handed out belong to those who got them.
   void handOverValues() { m_values.handOver(); }
 
+  // Notes why no node can be made of this, for whoever has written the description. The fault follows the member's
+  // name: noteFault("param/order", "needs 4 values"). -1.
+  int32_t noteFault(const char *member, const char *fault) const;
+
   // Print to standard output: what all kinds have, and what this one has.
   void dump_params() const;
   virtual void dump_kind_params() const;
@@ -47,6 +51,24 @@ class INodeDef {
   std::string m_run_device;  // text for convertStrToInferDevices
 
  protected:
+  // Reads a member by a path such as "param/nms" into a variable, or into an array and its length. 0 or -1.
+  template <class... Out>
+  int32_t read(const std::string &member, Out &...out) {
+    return m_utilsFunc.get_value(*m_cfg_value, member, out...);
+  }
+  // False when it can't be read: the definition is faulty then.
+  template <class... Out>
+  bool readRequired(const std::string &member, Out &...out) {
+    if (read(member, out...) == KEPO_GRV_SOK) return true;
+    refuse(member, m_utilsFunc.has_member(*m_cfg_value, member) ? "is empty or of another kind" : "is missing");
+    return false;
+  }
+  // The same, and the definition is faulty.
+  void refuse(const std::string &member, const char *fault) {
+    m_error_code = -1;
+    noteFault(member.c_str(), fault);
+  }
+
   const json::Value *m_cfg_value = nullptr;
   UtilsFunc m_utilsFunc;
 

@@ -28,7 +28,8 @@ void addNames(CInferenceNodeDef::NameMap &map, const std::vector<std::string> &t
   }
 }
 
-// "blob:value".
+constexpr char kNeedsPairs[] = "needs a text such as \"blob:value\"";
+
 bool splitPair(const std::string &text, std::string &name, std::string &value) {
   std::vector<std::string> pieces;
   UtilsFunc::split_string(text, pieces, ":");
@@ -47,7 +48,7 @@ CInferenceNodeDef::CInferenceNodeDef(const json::Value &CfgValue, const std::vec
       std::find_if(networks.begin(), networks.end(), [&](const CnnSection &each) { return each.name == m_name; });
   if (network == networks.end()) {
     ALG_LOG_ERR("can't find node %s in json file!\n", m_name.c_str());
-    m_error_code = -1;
+    refuse("name", "is no network's in this model");
     return;
   }
   m_weight_data = network->data;
@@ -61,14 +62,15 @@ CInferenceNodeDef::CInferenceNodeDef(const json::Value &CfgValue, const std::vec
     std::vector<const json::Value *> dynamic_shape;
     GRV_READ("param/dynamic_shape", dynamic_shape);
     std::vector<std::string> dynamic_shape_max_v;
-    GRV_REQUIRE(m_utilsFunc.get_value(*(dynamic_shape[0]), "max", dynamic_shape_max_v) == KEPO_GRV_SOK);
+    GRV_REQUIRE(m_utilsFunc.get_value(*(dynamic_shape[0]), "max", dynamic_shape_max_v) == KEPO_GRV_SOK,
+                "param/dynamic_shape", "needs a list \"max\"");
     const int64_t batch = batchOf(dynamic_shape_max_v);
-    GRV_REQUIRE(batch >= 0 && batch <= INT32_MAX);
+    GRV_REQUIRE(batch >= 0 && batch <= INT32_MAX, "param/dynamic_shape", "names no batch in its \"max\"");
     m_batch_size = static_cast<int32_t>(batch);
   } else {
     int32_t batch = 0;
     GRV_READ("param/batchsize", batch);
-    GRV_REQUIRE(batch >= 0);
+    GRV_REQUIRE(batch >= 0, "param/batchsize", "is negative");
     m_batch_size = batch;
   }
 
@@ -93,14 +95,14 @@ CInferenceNodeDef::CInferenceNodeDef(const json::Value &CfgValue, const std::vec
   std::string value;
   GRV_READ_OPTIONAL("param/bottom_no_check", pairs);
   for (const std::string &pair : pairs) {
-    GRV_REQUIRE(splitPair(pair, name, value));
+    GRV_REQUIRE(splitPair(pair, name, value), "param/bottom_no_check", kNeedsPairs);
     if (m_bottom_no_check.count(name) != 0) ALG_LOG_WARN("item %s is already existed\n", name.c_str());
     m_bottom_no_check[name] = value;
   }
   pairs.clear();
   GRV_READ_OPTIONAL("param/top_mem_type", pairs);
   for (const std::string &pair : pairs) {
-    GRV_REQUIRE(splitPair(pair, name, value));
+    GRV_REQUIRE(splitPair(pair, name, value), "param/top_mem_type", kNeedsPairs);
     m_top_mem_type[name] = value;
   }
 

@@ -25,9 +25,10 @@ CYoloPostNodeDef::CYoloPostNodeDef(const json::Value &CfgValue) : INodeDef(CfgVa
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/classes/num", m_class_num);
-  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses, "param/classes/num", "must be 0 to 65536");
   GRV_READ("param/classes/activation_thresh", m_thresh);
-  GRV_REQUIRE_TEXT(static_cast<int64_t>(m_thresh.size()) >= m_class_num, "m_thresh.size() >= m_class_num");
+  GRV_REQUIRE_TEXT(static_cast<int64_t>(m_thresh.size()) >= m_class_num, "m_thresh.size() >= m_class_num",
+                   "param/classes/activation_thresh", "needs a value for each of the classes/num");
   GRV_READ("param/anchors/num", m_layer_num);
   GRV_READ("param/anchors/boxes", m_anchors);
   if (m_str_activate_type == "default") {
@@ -68,7 +69,7 @@ CDetrNodeDef::CDetrNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/batch_group_size", m_batch_group_size);
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/classes/num", m_class_num);
-  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses, "param/classes/num", "must be 0 to 65536");
   GRV_READ("param/classes/activation_thresh", m_thresh);
   GRV_READ_OPTIONAL("param/classes/nms_thresh", m_nms_thresh);
   for (auto *const list : {&m_nms_thresh, &m_thresh}) expand(*list, m_class_num);
@@ -89,7 +90,7 @@ CVLFusionHeadNodeDef::CVLFusionHeadNodeDef(const json::Value &CfgValue) : INodeD
   GRV_READ("param/max_object_num", m_max_obj_num);
   GRV_READ("param/pre_nms_top_n", m_pre_nms_top_n);
   GRV_READ("param/classes/num", m_class_num);
-  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses);
+  GRV_REQUIRE(m_class_num >= 0 && m_class_num <= kMaxClasses, "param/classes/num", "must be 0 to 65536");
   GRV_READ("param/classes/activation_thresh", m_thresh);
   GRV_READ("param/disable_minus_one", m_disable_minus_one);
   GRV_READ("param/score_agg", m_score_agg);

@@ -39,19 +39,19 @@ CRegisterNodeDef::CRegisterNodeDef(const json::Value &CfgValue, const RegisterMa
     const auto found = registered.find(named ? name.data.string : "");
     if (found == registered.end()) {
       printf("error : register_name:%s is not in register_node_param\n", named ? name.data.string : "");
-      m_error_code = -1;
+      refuse("param/register_name", "names no node that the program has registered");
     } else {
       m_register_node_param = found->second;
     }
   } else {
     const Filler fill = fillerOf(m_type);
     const int32_t ret = fill ? fill(&m_register_node_share, &m_register_node_param) : -1;
-    GRV_REQUIRE(ret == KEPO_GRV_SOK);
+    GRV_REQUIRE(ret == KEPO_GRV_SOK, "type", "is unknown");
   }
   if (m_error_code != 0) return;
 
   const int32_t ret = parseParams();
-  GRV_REQUIRE(ret == KEPO_GRV_SOK);
+  GRV_REQUIRE(ret == KEPO_GRV_SOK, "param", "lacks something that this kind needs");
 }
 
 CRegisterNodeDef::~CRegisterNodeDef() {

@@ -19,9 +19,9 @@ void printFloats(const char *label, const char *format, const float *values, uin
 
 CCnnProfileNodeDef::CCnnProfileNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   int32_t ret = GRV_READ_OPTIONAL("param/alg_name", m_alg_name);
-  GRV_REQUIRE(ret == KEPO_GRV_SOK);
+  GRV_REQUIRE(ret == KEPO_GRV_SOK, "param/alg_name", "must be a text");
   ret = GRV_READ_OPTIONAL("param/alg_version", m_alg_version);
-  GRV_REQUIRE(ret == KEPO_GRV_SOK);
+  GRV_REQUIRE(ret == KEPO_GRV_SOK, "param/alg_version", "must be a text");
 }
 
 void CCnnProfileNodeDef::dump_kind_params() const {
@@ -107,7 +107,7 @@ CSplitNodeDef::CSplitNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
 
 CPermuteNodeDef::CPermuteNodeDef(const json::Value &CfgValue) : INodeDef(CfgValue) {
   GRV_READ("param/order", m_order);
-  GRV_REQUIRE(m_order.size() == 4);
+  GRV_REQUIRE(m_order.size() == 4, "param/order", "needs 4 values");
 }
 
 void CPermuteNodeDef::dump_kind_params() const {

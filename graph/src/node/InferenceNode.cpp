@@ -24,11 +24,14 @@ constexpr int32_t kDefaultTimeSteps = 1024;
 constexpr int32_t kDefaultRoiFrames = 300;
 
 // Texts beyond the last blob belong to none and are passed over.
-int32_t readTypes(const std::vector<std::string> &blobs, const std::vector<std::string> &texts,
-                  std::map<std::string, int32_t> &types, const char *repeated) {
+int32_t readTypes(const INodeDef &def, const char *member, const std::vector<std::string> &blobs,
+                  const std::vector<std::string> &texts, std::map<std::string, int32_t> &types, const char *repeated) {
   for (size_t i = 0; i < std::min(blobs.size(), texts.size()); ++i) {
     const int32_t dt = convertStrToMatDt(texts[i]);
-    GRV_CHECK(dt >= 0);
+    if (dt < 0) {
+      ALG_LOG_ERR("dt >= 0\n");
+      return def.noteFault(member, "has an unknown type");
+    }
     if (!types.emplace(blobs[i], dt).second) ALG_LOG_ERR("%s\n", repeated);
   }
   return KEPO_GRV_SOK;
@@ -114,6 +117,10 @@ void noteRefusedNetwork(const std::string &node, const CInferenceNodeDef &def) {
                          : "could not be opened on the NPU");
 }
 
+void noteUnmappedBlob(const std::string &node, const char *side, const std::string &blob) {
+  yra::noteLoadFault("the node \"%s\": \"param/map_%s_name\" lacks its blob \"%s\"", node.c_str(), side, blob.c_str());
+}
+
 void noteMissingPort(const std::string &node, const char *side, const std::string &name) {
   yra::noteLoadFault("the network of the node \"%s\" has no %s \"%s\", which map_%s_name asks for", node.c_str(), side,
                      name.c_str(), side);
@@ -174,11 +181,13 @@ void CInferenceNode::set_net_type() {
 }
 
 int32_t CInferenceNode::set_input_data_type() {
-  return readTypes(m_bottom_name, m_def.m_bottom_data_type, m_bottom_data_type, "0 == m_bottom_data_type.count(name)");
+  return readTypes(m_def, "bottom_data_type", m_bottom_name, m_def.m_bottom_data_type, m_bottom_data_type,
+                   "0 == m_bottom_data_type.count(name)");
 }
 
 int32_t CInferenceNode::set_output_data_type() {
-  return readTypes(m_top_name, m_def.m_top_data_type, m_top_data_type, "0 == m_top_data_type.count(name)");
+  return readTypes(m_def, "top_data_type", m_top_name, m_def.m_top_data_type, m_top_data_type,
+                   "0 == m_top_data_type.count(name)");
 }
 
 int32_t CInferenceNode::create() {
@@ -271,6 +280,7 @@ int32_t CInferenceNode::init_workspace() {
 int32_t CInferenceNode::find_input(const std::string &blob_name, kepo_matrix_t &syncMatrix) const {
   const auto names = m_def.m_map_input_name.find(blob_name);
   if (names == m_def.m_map_input_name.end()) {
+    noteUnmappedBlob(m_name, "input", blob_name);
     ALG_LOG_ERR("Can't found blob name:%s! Please check config!\n", blob_name.c_str());
     ALG_LOG_ERR("s32Ret == 0\n");
     return -1;
@@ -340,6 +350,7 @@ int32_t CInferenceNode::create_attr_matrixs(const std::string &attr_name) {
 int32_t CInferenceNode::create_output_matrixs(const std::string &top) {
   const auto names = m_def.m_map_output_name.find(top);
   if (names == m_def.m_map_output_name.end()) {
+    noteUnmappedBlob(m_name, "output", top);
     ALG_LOG_ERR("Can't found blob name! Please check config!\n");
     ALG_LOG_ERR("s32Ret == 0\n");
     return -1;

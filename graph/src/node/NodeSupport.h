@@ -14,6 +14,15 @@
 #include "algutils/include/kepo_owner.h"
 #include "graph/include/inner/node/commands.h"
 
+// A node's check of its description: as GRV_CHECK_TEXT, and notes the fault as INodeDef::noteFault does.
+#define GRV_CHECK_MEMBER(condition, text, member, fault) \
+  do {                                                   \
+    if (!(condition)) {                                  \
+      ALG_LOG_ERR("%s\n", text);                         \
+      return m_node_def->noteFault(member, fault);       \
+    }                                                    \
+  } while (0)
+
 namespace KEPO::GRV {
 
 template <class T>

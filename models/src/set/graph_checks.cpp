@@ -7,6 +7,7 @@
 #include "models/src/common/kepo_engine.h"
 #include "models/src/common/log.h"
 #include "sdk/core/env.h"
+#include "sdk/core/load_fault.h"
 
 namespace yra::models {
 
@@ -46,7 +47,11 @@ int drov_graph_set_opt(kepo_graph_t hGraph) {
 
 int drov_output_data_check(const drov_ox_model_t *model) {
   if (announceIfSet("OUTPUT_DATA_CHECK_DIS")) return 0;
-  for (const std::string &name : model->output_names) ALG_CHECK_STATUS(checkOutput(model->hEngine, name));
+  for (const std::string &name : model->output_names) {
+    const int status = checkOutput(model->hEngine, name);
+    if (status != 0) noteLoadFault("no node reads the blob \"%s\", and it is no output of floats", name.c_str());
+    ALG_CHECK_STATUS(status);
+  }
   return 0;
 }
 

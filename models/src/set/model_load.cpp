@@ -110,6 +110,7 @@ int create_alg_inner(drov_ox_model_t *model, const char *model_file, int mode) {
   if (readText("/param/alg_type", str_alg_type) != 0)
     logRefusal(ALG_LOG_TAG, __LINE__, "get_alg_type", "alg_type get failed");
   AlgBase *const alg = model->alg = createAlg(str_alg_type).release();
+  if (!alg) yra::noteLoadFault("/param/alg_type: there is no model class \"%s\"", str_alg_type);
   DROV_REQUIRE(alg != NULL, "please check class /alg_type: ****  in register_table");
   for (const auto &[key, text] :
        {std::pair{"/param/version", model->version}, {"/param/description", model->description}}) {

@@ -8,6 +8,7 @@
 #include "algutils/include/kepo_matrix.h"
 #include "algutils/include/records/network.h"
 #include "graph/include/kepo_grv.h"
+#include "graph/src/core/NodeDef.h"
 
 namespace KEPO::GRV {
 
@@ -31,10 +32,10 @@ CBoxPostNode::CBoxPostNode(INodeDef *node_def, IGraph *graph, Context *context, 
       m_batch_group_size(batch_group_size == -1 ? 1 : batch_group_size) {}
 
 int32_t CBoxPostNode::create() {
-  GRV_CHECK(m_top_name.size() == 1);
+  GRV_CHECK_MEMBER(m_top_name.size() == 1, "m_top_name.size() == 1", "top", "must name one blob");
   GRV_CHECK_TEXT(std::count(m_bottom_name.begin(), m_bottom_name.end(), m_top_name[0]) == 0,
                  "detections can't take the place of what they are made from");
-  GRV_CHECK(m_max_det_num > 0);
+  GRV_CHECK_MEMBER(m_max_det_num > 0, "m_max_det_num > 0", "param/max_object_num", "must be at least 1");
   GRV_CHECK(m_batch_group_size >= 0);
   if (take_utils_handle() != KEPO_GRV_SOK) return -1;
   GRV_CHECK_TEXT(init_params() == KEPO_GRV_SOK, "KEPO_GRV_SOK == ret");

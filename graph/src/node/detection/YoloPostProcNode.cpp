@@ -44,10 +44,11 @@ constexpr NamedCode kOptModes[] = {
     {"", YOLOPOST_OPT_COMMON}, {"common", YOLOPOST_OPT_COMMON}, {"nms-near", YOLOPOST_OPT_NMS_NEAR}};
 
 template <size_t N>
-int32_t readCode(const NamedCode (&table)[N], const char *what, const std::string &text, uint32_t &code) {
+int32_t readCode(const NamedCode (&table)[N], const char *what, const CYoloPostNodeDef &def, const char *member,
+                 const std::string &text, uint32_t &code) {
   if (findCode(table, text, code)) return KEPO_GRV_SOK;
   ALG_LOG_ERR("Unknown %s (%s)\n", what, text.c_str());
-  return -1;
+  return def.noteFault(member, "is unknown");
 }
 
 // A "pico" network decodes by itself and takes its limits as an input: groups of these rows, with a value for each
@@ -90,7 +91,7 @@ CYoloPostProcNode::CYoloPostProcNode(INodeDef *node_def, IGraph *graph, Context 
 
 int32_t CYoloPostProcNode::init_params() {
   m_layer_num = static_cast<int32_t>(m_bottom_name.size());
-  GRV_CHECK(m_layer_num > 0);
+  GRV_CHECK_MEMBER(m_layer_num > 0, "m_layer_num > 0", "bottom", "must name the network's heads");
   GRV_CHECK_TEXT(init_config_params() == KEPO_GRV_SOK, "s32Ret == 0");
   GRV_CHECK_TEXT(init_layer_params() == KEPO_GRV_SOK, "s32Ret == 0");
   m_shown_params = m_params;
@@ -101,10 +102,12 @@ int32_t CYoloPostProcNode::init_params() {
 }
 
 int32_t CYoloPostProcNode::read_config(const CYoloPostNodeDef &def, zqyra_alg_utils_yolopost_config_tag &config) {
-  if (readCode(kProcTypes, "proc_type", def.m_str_proc_type, config.proc_type) != 0 ||
-      readCode(kInputProtocols, "input_protocol", def.m_input_protocol, config.input_protocol) != 0 ||
-      readCode(kActivations, "ActivateType", def.m_str_activate_type, config.activate_type) != 0 ||
-      readCode(kOptModes, "opt_mode", def.m_opt_mode, config.opt_mode) != 0 ||
+  if (readCode(kProcTypes, "proc_type", def, "param/yolo_type", def.m_str_proc_type, config.proc_type) != 0 ||
+      readCode(kInputProtocols, "input_protocol", def, "param/input_protocol", def.m_input_protocol,
+               config.input_protocol) != 0 ||
+      readCode(kActivations, "ActivateType", def, "param/activate_type", def.m_str_activate_type,
+               config.activate_type) != 0 ||
+      readCode(kOptModes, "opt_mode", def, "param/opt_mode", def.m_opt_mode, config.opt_mode) != 0 ||
       init_config(config, def.m_class_num, def.m_nms_all) != 0) {
     return -1;
   }
@@ -145,11 +148,12 @@ int32_t CYoloPostProcNode::init_rpn_data() {
 }
 
 int32_t CYoloPostProcNode::init_layer_params() {
-  GRV_CHECK_TEXT(m_def.m_anchors.size() >= m_bottom_name.size(), "anchors/boxes needs a list for each bottom");
+  GRV_CHECK_MEMBER(m_def.m_anchors.size() >= m_bottom_name.size(), "anchors/boxes needs a list for each bottom",
+                   "param/anchors/boxes", "needs a list for each bottom");
   for (int32_t i = 0; i < m_layer_num; ++i) {
     const std::vector<float> &given = m_def.m_anchors[i];
     const size_t numboxes = given.size() / 2;
-    GRV_CHECK(numboxes >= 1);
+    GRV_CHECK_MEMBER(numboxes >= 1, "numboxes >= 1", "param/anchors/boxes", "needs two numbers in each list");
     m_params.numboxes.push_back(static_cast<uint32_t>(numboxes));
     m_params.anchors.insert(m_params.anchors.end(), given.begin(), given.begin() + 2 * numboxes);
     const kepo_matrix_t nodeMatrix = matrix_of(m_bottom_name[i]);

@@ -105,7 +105,7 @@ int32_t CPreprocNode::create() {
   if (m_bottom_name.size() != 1 || m_top_name.size() != 1) {
     ALG_LOG_ERR("preproc node(input:%ld & output:%ld) only support one input & one output\n", m_bottom_name.size(),
                 m_top_name.size());
-    return -1;
+    return m_def.noteFault(m_bottom_name.size() != 1 ? "bottom" : "top", "must name one blob");
   }
   const int32_t ret = init_params();
   GRV_CHECK(ret == KEPO_GRV_SOK);
@@ -114,9 +114,9 @@ int32_t CPreprocNode::create() {
 
 int32_t CPreprocNode::init_params() {
   const int32_t csc_mode = modeOf(m_def.m_strCscMode, {"default", "bt601", "jpeg", "bt709"}, "CscParm");
-  if (csc_mode < 0) return -1;
+  if (csc_mode < 0) return m_def.noteFault("param/csc_mode", "is unknown");
   const int32_t resize_mode = modeOf(m_def.m_strResizeMode, {"billier", "area"}, "ResizeMode");
-  if (resize_mode < 0) return -1;
+  if (resize_mode < 0) return m_def.noteFault("param/resize_mode", "is unknown");
   const auto fill = [this](int channel) { return static_cast<uint32_t>(m_def.m_aFillColorRGB[channel]) & 0xFF; };
   m_csc_param.size = sizeof m_csc_param;
   m_csc_param.csc_mode = csc_mode;
