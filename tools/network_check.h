@@ -1,13 +1,20 @@
-// Whether networks and a description of nodes belong together, asked before they are packed.
+// Whether networks and a description of nodes belong together. Only the stand-in's networks are looked into: the chip's
+// are the vendor's to read.
 #pragma once
 
+#include <map>
+
+#include "tools/description.h"
 #include "tools/model_writer.h"
 
 namespace KEPO::GRV {
 
-// Why no engine could be made of them, or none could run, in one line; empty when nothing is seen. The names and sizes
-// of inputs and outputs are compared only for the stand-in's networks: the chip's are the vendor's to read. The nodes
-// are a JSON array.
-std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const std::string &net_config);
+// Why no engine could be made of them, in one line; empty when nothing is seen.
+std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const Description &description);
+
+bool areForStandIn(const std::vector<ModelNetwork> &networks);
+
+// Of the blobs that the networks make, by the description's names.
+std::map<std::string, int32_t> channelsOf(const std::vector<ModelNetwork> &networks, const Description &description);
 
 }  // namespace KEPO::GRV

@@ -2,7 +2,7 @@
 #include <unistd.h>
 
 #include "graph/src/utils/File.h"
-#include "tools/network_check.h"
+#include "tools/model_check.h"
 #include "tools/program.h"
 
 using namespace yra::tools;
@@ -38,15 +38,16 @@ int main(int argc, char **argv) {
     fputs(kUsage, stderr);
     return 2;
   }
-  std::string fault = KEPO::GRV::faultOfModel(networks, versions, nodes);
-  const auto compare = [&] { return (fault = KEPO::GRV::faultOfNetworks(networks, nodes)).empty(); };
-  if (fault.empty()) withCore(compare);
+  const std::string fault = KEPO::GRV::faultOfModel(networks, versions, nodes);
   if (!fault.empty()) return fail(fault);
 
   std::string container = KEPO::GRV::layOutModel(networks, versions, nodes);
   if (!withCore([&] { return KEPO::GRV::sealModel(container, key); })) {
     return fail("cannot seal the container: the key must be 64 bytes as base64, on one line");
   }
+  const KEPO::GRV::Verdict verdict = KEPO::GRV::checkModel(networks, nodes, container, key);
+  for (const std::string &doubt : verdict.doubts) fprintf(stderr, "warning: %s\n", doubt.c_str());
+  if (!verdict.fault.empty()) return fail(verdict.fault);
   const std::string path = argv[optind];
   return KEPO::GRV::writeFile(path, container.data(), container.size()) == 0 ? 0 : fail("cannot write " + path);
 }

@@ -4,7 +4,6 @@
 #include "tools/network_check.h"
 #include "tools/onnx.h"
 #include "tools/onnx_blob.h"
-#include "tools/program.h"
 
 namespace {
 
@@ -78,9 +77,10 @@ TEST(Packer, NamesWhatDoesNotBelongTogether) {
   const std::string wrapped = nvt_host::writeBlob(blob);
   const auto fault = [](const std::vector<KEPO::GRV::ModelNetwork> &networks, const std::string &input,
                         const std::string &output) {
-    return faultOfNetworks(networks, R"([7, {"name": "pre", "type": "Preproc"}, {"name": "net", "type": "Inference",
-                                         "param": {"map_input_name": [")" +
-                                         input + R"("], "map_output_name": ["list", ")" + output + R"("]}}])");
+    const KEPO::GRV::Description description(R"([7, {"name": "pre", "type": "Preproc"},
+        {"name": "net", "type": "Inference", "param": {"map_input_name": [")" +
+                                             input + R"("], "map_output_name": ["list", ")" + output + R"("]}}])");
+    return faultOfNetworks(networks, description);
   };
   EXPECT_EQ(fault({{"net", wrapped}}, "in:images", "out:/model/rows"), "");
   EXPECT_EQ(fault({{"net", "a network of the chip"}}, "in:any", "out:any"), "");
@@ -94,33 +94,6 @@ TEST(Packer, NamesWhatDoesNotBelongTogether) {
             "/model/rows, list");
   EXPECT_EQ(fault({{"net", wrapped}}, "in:data", "maps"),
             "the network net has no input \"data\", which its node's map_input_name asks for; it has: images");
-}
-
-TEST(Packer, TellsWhereTheNodesDoNotFitTheirNetwork) {
-  std::string nodes;
-  ASSERT_TRUE(tools::readFile(YRA_TOOLS_FOLDER "/segmentation_nodes.json", nodes));
-  const struct {
-    uint32_t colors, width, height, channels, last;
-    const char *fault;
-  } cases[] = {
-      {3, 320, 320, 144, 144, ""},
-      {3, 320, 320, 84, 84, ""},
-      {1, 640, 320, 144, 144,
-       "the node \"prepare\" has the color_space \"rgbp\", which its network's input can't take"},
-      {3, 640, 320, 144, 144, "the node \"prepare\" has the resize_width 320, but its network takes 640"},
-      {3, 320, 192, 144, 144, "the node \"prepare\" has the resize_height 320, but its network takes 192"},
-      {3, 320, 320, 145, 145,
-       "the node \"boxes\" has the classes/num 80, which does not suit the 145 channels of \"head0\""},
-      {3, 320, 320, 144, 148, "the node \"boxes\" has the bottom \"head2\" of 148 channels, but \"head0\" has 144"},
-  };
-  for (const auto &[colors, width, height, channels, last, expected] : cases) {
-    nvt_host::Blob blob;
-    blob.inputTensors.emplace_back("images", NVT_PIXEL_FLOAT32, colors, height, width);
-    for (const char *const name : {"head0", "head1", "coefficients", "prototypes"})
-      blob.outputTensors.emplace_back(name, NVT_PIXEL_FLOAT32, channels, 4, 4);
-    blob.outputTensors.emplace_back("head2", NVT_PIXEL_FLOAT32, last, 4, 4);
-    EXPECT_EQ(KEPO::GRV::faultOfNetworks({{"network", nvt_host::writeBlob(blob)}}, nodes), expected);
-  }
 }
 
 }  // namespace

@@ -16,10 +16,6 @@ class CYoloPostProcNode : public CBoxPostNode {
   int32_t control(uint32_t command, void *param) override;
   int32_t check_sizes() override;
 
-  // Why the description does not suit a head of so many channels, the bottom at this place; empty when it does. Some
-  // families ask for as many as the first head has.
-  static std::string faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels, int32_t first);
-
  private:
   // Thresholds and anchors. The kernel reads the node's own, and callers are shown a copy.
   struct DetParams {
@@ -39,6 +35,9 @@ class CYoloPostProcNode : public CBoxPostNode {
   int32_t init_config_params();
   int32_t init_layer_params();
   int32_t init_rpn_data();
+  // Why the description does not suit a head of so many channels, the bottom at this place; empty when it does. Some
+  // families ask for as many as the first head has.
+  static std::string faultOfHead(const CYoloPostNodeDef &def, size_t head, int32_t channels, int32_t first);
   bool is_pico() const { return m_config.input_protocol == YOLOPOST_INPUT_PICO; }
 
   int32_t get_det_params(kepo_grv_yolo_det_params_t &params);

@@ -21,11 +21,6 @@ class CPreprocNode : public INode {
   int32_t control(uint32_t command, void *param) override;
   int32_t check_sizes() override;
 
-  // Why the description does not suit a network with this input, which is to hold pictures of the colour space (a
-  // KEPO_YRA_COLORSPACE_*), or one that takes pictures of this size; empty when it does.
-  static std::string faultOfColors(const CPreprocNodeDef &def, kepo_matrix_t input, uint32_t color_space);
-  static std::string faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height);
-
  private:
   // Where in the output the pictures go; without rectangles, all over it.
   struct DstRoi {
@@ -38,6 +33,10 @@ class CPreprocNode : public INode {
   int32_t init_input();
   int32_t prepare(int32_t imageNum);
   int32_t check_output(int32_t num);
+  // Why the description does not suit a network with this input, which is to hold pictures of the colour space (a
+  // KEPO_YRA_COLORSPACE_*), or one that takes pictures of this size; empty when it does.
+  static std::string faultOfColors(const CPreprocNodeDef &def, kepo_matrix_t input, uint32_t color_space);
+  static std::string faultOfSize(const CPreprocNodeDef &def, int32_t width, int32_t height);
   void adapt_to_platform(uint32_t matrix_type);
   std::pair<int32_t, int32_t> picture_size(kepo_matrix_t output) const;
   bool has_plane_matrices() const;

@@ -1,0 +1,104 @@
+// What the packer says of a model, by the description of a trained network that users start from.
+#include <gtest/gtest.h>
+#include <rapidjson/pointer.h>
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
+
+#include "tests/graph/support/model.h"
+#include "tests/tools/trained_network.h"
+#include "tools/model_check.h"
+#include "tools/onnx_blob.h"
+#include "tools/program.h"
+
+namespace {
+
+using KEPO::GRV::ModelNetwork;
+using KEPO::GRV::Verdict;
+
+// A member of the description, such as "/3/param/nms", that is given another value, or taken away.
+struct Edit {
+  std::string member, value;
+};
+
+std::string edited(const std::string &nodes, const std::vector<Edit> &edits) {
+  rapidjson::Document json, value;
+  json.Parse(nodes.c_str());
+  for (const Edit &edit : edits) {
+    const rapidjson::Pointer place(edit.member.c_str());
+    if (edit.value.empty()) {
+      EXPECT_TRUE(place.Erase(json)) << edit.member;
+    } else {
+      EXPECT_FALSE(value.Parse(edit.value.c_str()).HasParseError()) << edit.value;
+      place.Set(json, value);
+    }
+  }
+  rapidjson::StringBuffer text;
+  rapidjson::Writer<rapidjson::StringBuffer> writer(text);
+  json.Accept(writer);
+  return text.GetString();
+}
+
+class Packing : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(yra::tools::readFile(YRA_TOOLS_FOLDER "/segmentation_nodes.json", nodes_));
+    ASSERT_TRUE(yra::tools::readFile(YRA_TOOLS_FOLDER "/segmentation_versions.json", versions_));
+    nvt_host::Blob blob;
+    ASSERT_EQ(yra::onnx::wrap(networkOfTheTemplate(), 0, blob), "");
+    network_ = nvt_host::writeBlob(blob);
+  }
+
+  Verdict check(const std::string &network, const std::string &nodes) const {
+    const std::vector<ModelNetwork> networks{{"network", network}};
+    EXPECT_EQ(faultOfModel(networks, versions_, nodes), "");
+    std::string container = layOutModel(networks, versions_, nodes);
+    EXPECT_TRUE(yra::tools::withCore([&] { return KEPO::GRV::sealModel(container, kModelKey); }));
+    return checkModel(networks, nodes, container, kModelKey);
+  }
+
+  std::string nodes_, versions_, network_;
+};
+
+TEST_F(Packing, SaysNothingOfAGoodDescription) {
+  const struct {
+    const char *what;
+    std::vector<Edit> edits;
+  } cases[] = {
+      {"the template", {}},
+      {"an empty list", {{"/1/param/mean", "[]"}}},
+      {"the other classes are suppressed by nms", {{"/3/param/nms", "0.5"}, {"/3/param/classes/nms_thresh", "[0.45]"}}},
+      {"a class that is switched off", {{"/3/param/classes/activation_thresh/7", "1.0"}}},
+      {"all heads in another order",
+       {{"/3/bottom", R"(["head2", "head1", "head0"])"}, {"/4/param/detect", R"(["grid2", "grid1", "grid0"])"}}},
+  };
+  for (const auto &[what, edits] : cases) {
+    for (const std::string &network : {network_, std::string("a network of the chip")}) {
+      const Verdict verdict = check(network, edited(nodes_, edits));
+      EXPECT_EQ(verdict.fault, "") << what;
+      EXPECT_EQ(verdict.doubts, std::vector<std::string>()) << what;
+    }
+  }
+}
+
+TEST_F(Packing, RefusesWhatTheLibraryRefuses) {
+  const struct {
+    Edit edit;
+    const char *fault;
+  } cases[] = {
+      {{"/3/param/nms", ""}, "the node \"boxes\": \"param/nms\" is missing"},
+      {{"/3/type", R"("Yola")"}, "no node can have the \"type\" \"Yola\""},
+      {{"/3/param/classes/activation_thresh", "[0.25]"},
+       "the node \"boxes\": \"param/classes/activation_thresh\" needs a value for each of the classes/num"},
+      {{"/3/bottom/1", R"("haed1")"}, "the node \"boxes\" reads the blob \"haed1\", which no node before it makes"},
+      {{"/2/top/0", R"("haed0")"}, "the node \"network\": \"param/map_output_name\" lacks its blob \"haed0\""},
+      {{"/1/param/resize_width", "640"}, "the node \"prepare\" has the resize_width 640, but its network takes 320"},
+      {{"/1/param/color_space", R"("rgb")"},
+       "the node \"prepare\" has the color_space \"rgb\", which its network's input can't take"},
+      {{"/3/param/classes/num", "79"},
+       "the node \"boxes\" has the classes/num 79, which does not suit the 144 channels of \"head0\""},
+      {{"/4/param/masksc", ""}, "/param/masksc: the model lacks it, or it does not fit the rest"},
+  };
+  for (const auto &[edit, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, {edit})).fault, fault);
+}
+
+}  // namespace
