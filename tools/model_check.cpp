@@ -1,5 +1,6 @@
 #include "tools/model_check.h"
 
+#include "tools/key_check.h"
 #include "tools/load_check.h"
 #include "tools/network_check.h"
 
@@ -10,7 +11,15 @@ Verdict checkModel(const std::vector<ModelNetwork> &networks, const std::string 
   const Description description(nodes);
   if (std::string fault = faultOfNetworks(networks, description); !fault.empty()) return {fault, {}};
 
-  return {faultOfLoading(container, key, areForStandIn(networks)), {}};
+  std::vector<yra::KeyRead> reads;
+  yra::keyReads = &reads;
+  const std::string loadFault = faultOfLoading(container, key, areForStandIn(networks));
+  yra::keyReads = nullptr;
+
+  // A key that counts as absent may be what keeps the model from loading.
+  Verdict verdict{faultOfKeys(description, reads), misspeltKeys(description, reads)};
+  if (verdict.fault.empty()) verdict.fault = loadFault;
+  return verdict;
 }
 
 }  // namespace KEPO::GRV

@@ -101,4 +101,41 @@ TEST_F(Packing, RefusesWhatTheLibraryRefuses) {
   for (const auto &[edit, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, {edit})).fault, fault);
 }
 
+TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
+  const std::string boxes = "the node \"boxes\": ", prepare = "the node \"prepare\": ",
+                    model = "the node \"drov_ox\": ";
+  const auto unread = [](const std::string &node, const std::string &key) {
+    return node + "the library can't read its \"param/" + key + "\", and would go on without it";
+  };
+  const std::string hint = "; a list needs brackets, and a whole number no point";
+  const struct {
+    std::vector<Edit> edits;
+    std::string fault;
+  } cases[] = {
+      {{{"/1/param/norm", "0.0039"}}, unread(prepare, "norm") + hint},
+      {{{"/1/param/mean", "[0, 0, 0, 0]"}}, unread(prepare, "mean")},
+      {{{"/3/param/classes/nms_thresh", "0.45"}}, unread(boxes, "classes/nms_thresh") + hint},
+      {{{"/4/param/business_logic", "1.0"}}, unread(model, "business_logic") + hint},
+  };
+  for (const auto &[edits, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, edits)).fault, fault);
+}
+
+TEST_F(Packing, DoubtsWhatMayBeMeant) {
+  const struct {
+    std::vector<Edit> edits;
+    std::vector<std::string> doubts;
+  } cases[] = {
+      {{{"/1/param/norm", ""}, {"/1/param/nrom", "[0.0039]"}},
+       {"the node \"prepare\": nothing reads \"param/nrom\"; is \"norm\" meant?"}},
+      {{{"/3/param/classes/nms_thresh", ""}, {"/3/param/classes/nms_threshold", "[0.45]"}},
+       {"the node \"boxes\": nothing reads \"param/classes/nms_threshold\"; is \"nms_thresh\" meant?"}},
+      {{{"/3/param/remark", "7"}}, {}},
+  };
+  for (const auto &[edits, doubts] : cases) {
+    const Verdict verdict = check(network_, edited(nodes_, edits));
+    EXPECT_EQ(verdict.fault, "");
+    EXPECT_EQ(verdict.doubts, doubts);
+  }
+}
+
 }  // namespace

@@ -14,6 +14,7 @@
 #include "graph/src/utils/Datatype.h"
 #include "graph/src/utils/Json.h"
 #include "graph/src/utils/Utils.h"
+#include "sdk/core/key_reads.h"
 
 namespace KEPO::GRV {
 
@@ -54,7 +55,9 @@ class INodeDef {
   // Reads a member by a path such as "param/nms" into a variable, or into an array and its length. 0 or -1.
   template <class... Out>
   int32_t read(const std::string &member, Out &...out) {
-    return m_utilsFunc.get_value(*m_cfg_value, member, out...);
+    const int32_t status = m_utilsFunc.get_value(*m_cfg_value, member, out...);
+    yra::noteKeyRead(m_name.c_str(), member.c_str(), status == KEPO_GRV_SOK);
+    return status;
   }
   // False when it can't be read: the definition is faulty then.
   template <class... Out>

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "models/src/common/log.h"
+#include "sdk/core/key_reads.h"
 
 using yra::models::guarded;
 using yra::models::Names;
@@ -118,6 +119,11 @@ struct Reader {
   }
 };
 
+int noted(const char *node, const char *key, int status) {
+  if (node && key) yra::noteKeyRead(node, key, status == 0);
+  return status;
+}
+
 }  // namespace
 
 int get_value_size(void *handle, const char *nodeName, const char *nodeKey, node_value_t *param_value) {
@@ -126,7 +132,9 @@ int get_value_size(void *handle, const char *nodeName, const char *nodeKey, node
 
 int kepo_get_value(void *handle, const char *nodeName, const char *nodeKey, uint32_t desireType, void *prm,
                    uint32_t verifyArrayLen) {
-  return guarded([=] { return readChecked(handle, nodeName, nodeKey, desireType, prm, verifyArrayLen); });
+  return guarded([=] {
+    return noted(nodeName, nodeKey, readChecked(handle, nodeName, nodeKey, desireType, prm, verifyArrayLen));
+  });
 }
 
 int get_and_check_value(const node_value_t *paramValue, const char *nodeKey, uint32_t desireType, void *prm,
@@ -175,7 +183,8 @@ int yra::models::readParameters(const char *tag, void *handle, const char *nodeN
                                 std::initializer_list<Parameter> table) {
   int first = 0;
   for (const Parameter &parameter : table) {
-    const int status = std::visit(Reader{handle, nodeName, parameter.key}, parameter.target);
+    const int status =
+        noted(nodeName, parameter.key, std::visit(Reader{handle, nodeName, parameter.key}, parameter.target));
     if (status == 0) continue;
     if (parameter.note) {
       if (*parameter.note) printf(DROV_YELLOW("%s\n"), parameter.note);

@@ -2,6 +2,8 @@
 
 #include "graph/src/node/registered/NodeState.h"
 
+#include "graph/src/core/NodeDef.h"
+
 namespace KEPO::GRV {
 
 OwnedMatrices &NodeState::mats(const Share &share) {
@@ -37,28 +39,43 @@ std::optional<node_value_t> paramOf(const Share &share, const char *key) {
   return value;
 }
 
+namespace {
+
+// An empty list is one of any type.
+std::optional<node_value_t> paramOfType(const Share &share, const char *key, uint32_t type) {
+  std::optional<node_value_t> value = paramOf(share, key);
+  const bool isEmptyList = value && value->type == KEPO_ValueArrayInt && value->count == 0;
+  if (value && value->type != type && !(isEmptyList && type == KEPO_ValueArrayFloat)) value.reset();
+  if (yra::keyReads) {
+    const std::string &node = static_cast<const CRegisterNodeDef *>(share.node_def)->m_name;
+    yra::noteKeyRead(node.c_str(), (std::string("param") + key).c_str(), value.has_value());
+  }
+  return value;
+}
+
+}  // namespace
+
 std::optional<int32_t> intParam(const Share &share, const char *key) {
-  const std::optional<node_value_t> value = paramOf(share, key);
-  if (!value || value->type != KEPO_ValueInt) return std::nullopt;
+  const std::optional<node_value_t> value = paramOfType(share, key, KEPO_ValueInt);
+  if (!value) return std::nullopt;
   return value->data.i32;
 }
 
 std::optional<float> floatParam(const Share &share, const char *key) {
-  const std::optional<node_value_t> value = paramOf(share, key);
-  if (!value || value->type != KEPO_ValueFloat) return std::nullopt;
+  const std::optional<node_value_t> value = paramOfType(share, key, KEPO_ValueFloat);
+  if (!value) return std::nullopt;
   return value->data.f32;
 }
 
 std::optional<std::vector<int32_t>> intsParam(const Share &share, const char *key) {
-  const std::optional<node_value_t> value = paramOf(share, key);
-  if (!value || value->type != KEPO_ValueArrayInt) return std::nullopt;
+  const std::optional<node_value_t> value = paramOfType(share, key, KEPO_ValueArrayInt);
+  if (!value) return std::nullopt;
   return std::vector<int32_t>(value->data.ints, value->data.ints + value->count);
 }
 
 std::optional<std::vector<float>> floatsParam(const Share &share, const char *key) {
-  const std::optional<node_value_t> value = paramOf(share, key);
-  if (value && value->type == KEPO_ValueArrayInt && value->count == 0) return std::vector<float>();
-  if (!value || value->type != KEPO_ValueArrayFloat) return std::nullopt;
+  const std::optional<node_value_t> value = paramOfType(share, key, KEPO_ValueArrayFloat);
+  if (!value) return std::nullopt;
   return std::vector<float>(value->data.floats, value->data.floats + value->count);
 }
 
