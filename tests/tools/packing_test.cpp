@@ -107,6 +107,8 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
   const auto unread = [](const std::string &node, const std::string &key) {
     return node + "the library can't read its \"param/" + key + "\", and would go on without it";
   };
+  std::string percents = "[25";
+  for (int i = 1; i < 80; ++i) percents += ", 25";
   const std::string hint = "; a list needs brackets, and a whole number no point";
   const struct {
     std::vector<Edit> edits;
@@ -116,6 +118,17 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
       {{{"/1/param/mean", "[0, 0, 0, 0]"}}, unread(prepare, "mean")},
       {{{"/3/param/classes/nms_thresh", "0.45"}}, unread(boxes, "classes/nms_thresh") + hint},
       {{{"/4/param/business_logic", "1.0"}}, unread(model, "business_logic") + hint},
+      {{{"/3/param/classes/nms_thresh", "[0.45]"}},
+       boxes + "\"param/classes/nms_thresh\" covers 1 of 80 classes, and \"nms\" 1.0 suppresses nothing in the others"},
+      {{{"/3/param/classes/activation_thresh", percents + ']'}},
+       boxes + "\"param/classes/activation_thresh\" lets nothing through: scores are fractions, not percent"},
+      {{{"/4/param/classes/obj_type/79", ""}},
+       model + "\"param/classes/obj_type\" covers 79 of 80 classes, and objects of the others are dropped"},
+      {{{"/4/param/classes/sub_type", "[1]"}},
+       model + "\"param/classes/sub_type\" covers 1 of 80 classes, and objects of the others are dropped"},
+      {{{"/4/param/detect", R"(["grid2", "grid1", "grid0"])"}},
+       model + "\"param/detect\" has \"grid2\" where the node \"boxes\" has \"head0\", which is another head of the "
+               "network"},
   };
   for (const auto &[edits, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, edits)).fault, fault);
 }
@@ -125,6 +138,9 @@ TEST_F(Packing, DoubtsWhatMayBeMeant) {
     std::vector<Edit> edits;
     std::vector<std::string> doubts;
   } cases[] = {
+      {{{"/3/param/classes/num", "76"}},
+       {"the node \"boxes\": \"param/classes/num\" 76 leaves 17 bins for each side of a box; 80 classes would leave "
+        "16"}},
       {{{"/1/param/norm", ""}, {"/1/param/nrom", "[0.0039]"}},
        {"the node \"prepare\": nothing reads \"param/nrom\"; is \"norm\" meant?"}},
       {{{"/3/param/classes/nms_thresh", ""}, {"/3/param/classes/nms_threshold", "[0.45]"}},
