@@ -1,5 +1,6 @@
 #include "tools/model_check.h"
 
+#include "sdk/core/stdout_redirect.h"
 #include "tools/class_check.h"
 #include "tools/key_check.h"
 #include "tools/load_check.h"
@@ -20,6 +21,7 @@ Verdict checkModel(const std::vector<ModelNetwork> &networks, const std::string 
   // A key that counts as absent may be what keeps the model from loading.
   Verdict verdict{faultOfKeys(description, reads), misspeltKeys(description, reads)};
   if (verdict.fault.empty()) verdict.fault = loadFault;
+  const yra::StdoutRedirect quiet("/dev/null");  // nodes tell of their defaults whenever they are read
   if (verdict.fault.empty()) verdict.fault = faultOfClasses(description);
   if (!verdict.fault.empty()) return verdict;
   for (std::string &line : unusualBins(description, channelsOf(networks, description))) {

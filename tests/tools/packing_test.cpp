@@ -67,13 +67,18 @@ TEST_F(Packing, SaysNothingOfAGoodDescription) {
       {"the template", {}},
       {"an empty list", {{"/1/param/mean", "[]"}}},
       {"the other classes are suppressed by nms", {{"/3/param/nms", "0.5"}, {"/3/param/classes/nms_thresh", "[0.45]"}}},
+      {"no class is suppressed", {{"/3/param/classes/nms_thresh", "[1]"}}},
+      {"a family without suppression", {{"/3/param/yolo_type", R"("v10")"}, {"/3/param/classes/nms_thresh", "[0.45]"}}},
       {"a class that is switched off", {{"/3/param/classes/activation_thresh/7", "1.0"}}},
+      {"a default that the library prints", {{"/3/param/activate_type", R"("default")"}}},
       {"all heads in another order",
        {{"/3/bottom", R"(["head2", "head1", "head0"])"}, {"/4/param/detect", R"(["grid2", "grid1", "grid0"])"}}},
   };
   for (const auto &[what, edits] : cases) {
     for (const std::string &network : {network_, std::string("a network of the chip")}) {
+      testing::internal::CaptureStdout();
       const Verdict verdict = check(network, edited(nodes_, edits));
+      EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << what;
       EXPECT_EQ(verdict.fault, "") << what;
       EXPECT_EQ(verdict.doubts, std::vector<std::string>()) << what;
     }
