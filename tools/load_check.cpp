@@ -11,6 +11,7 @@
 #include "graph/src/utils/File.h"
 #include "models/include/drov_ox_model.h"
 #include "models/include/zqyra_od_records.h"
+#include "models/src/os/OsBase.h"
 #include "platform/novatek/startup.h"
 #include "sdk/core/load_fault.h"
 #include "sdk/core/stdout_redirect.h"
@@ -41,7 +42,7 @@ kepo_grv_platform_config_t thisPlatform() {
   return platform;
 }
 
-// With the class that reads the network's outputs.
+// With the class that reads the network's outputs. An application can have those only that segment.
 bool loadsWithClass(const std::string &path, const std::string &key) {
   drov_ox_param_t param{};
   param.plat_config = thisPlatform();
@@ -49,7 +50,9 @@ bool loadsWithClass(const std::string &path, const std::string &key) {
   const auto models = std::make_unique<drov_ox_models_t>();
   models->num = 1;
   path.copy(models->model_names[0], DROV_OX_PATH_SIZE - 1);
-  return drov_ox_models_create(models.get(), key.c_str(), &param) == 0 && drov_ox_models_destroy(models.get()) == 0;
+  if (drov_ox_models_create(models.get(), key.c_str(), &param) != 0) return false;
+  const bool segments = yra::models::needSegmentation(models->models[0].alg) == 0;
+  return drov_ox_models_destroy(models.get()) == 0 && segments;
 }
 
 bool loads(const std::string &path, const std::string &key, bool networksRunHere) {

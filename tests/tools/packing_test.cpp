@@ -102,6 +102,7 @@ TEST_F(Packing, RefusesWhatTheLibraryRefuses) {
       {{"/3/param/classes/num", "79"},
        "the node \"boxes\" has the classes/num 79, which does not suit the 144 channels of \"head0\""},
       {{"/4/param/masksc", ""}, "/param/masksc: the model lacks it, or it does not fit the rest"},
+      {{"/4/param/alg_type", R"("YoloCommon")"}, "/param/alg_type: the model does not segment"},
   };
   for (const auto &[edit, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, {edit})).fault, fault);
 }

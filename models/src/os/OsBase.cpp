@@ -48,6 +48,11 @@ int OsBase::Show() const {
   return 0;
 }
 
+int needSegmentation(const AlgBase *alg) {
+  DROV_NEED_TEXT(dynamic_cast<const OsBase *>(alg), "/param/alg_type", "the model does not segment");
+  return 0;
+}
+
 int OsSem::parse_alg_param() {
   DROV_LOGGED(OsBase::parse_alg_param(), "OsBase::parse_alg_param()");  // a mask needs no types
   return Show();

@@ -14,6 +14,10 @@ class OsBase : public AlgBase {
   int parse_alg_param() override { return readBlobsAndClasses(); }
 };
 
+// For a task, which takes these classes only: another would write its objects through the output's pointer to the mask.
+// 0, or notes the fault of the loading.
+int needSegmentation(const AlgBase *alg);
+
 // Gives each pixel of the network's output the class with the highest score.
 class OsSem final : public OsBase {
  public:

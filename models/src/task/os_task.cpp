@@ -88,9 +88,8 @@ int loadModels(drov_os_handle_t *p_os_handle, const zqyra_alg_os_create_t *prm) 
 }
 
 int prepareResults(drov_os_handle_t &task) {
-  // Another class would write its objects through the output's pointer to the mask.
   const AlgBase *const alg = task.p_models->models[0].alg;
-  DROV_NEED_TEXT(dynamic_cast<const OsBase *>(alg), "/param/alg_type", "the model does not segment");
+  ALG_CHECK_STATUS(needSegmentation(alg));
   zqyra_alg_os_mask_t &mask = *task.selfdata;
   tellModels(*task.p_models, KEPO_COM_GET_MASK_INFO, &mask, "os_control_get_mask_info failed");
   const uint64_t pixels = std::min(uint64_t{1} * mask.width * mask.height, kMaskReserve);
