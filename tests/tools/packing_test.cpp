@@ -91,6 +91,10 @@ TEST_F(Packing, RefusesWhatTheLibraryRefuses) {
     const char *fault;
   } cases[] = {
       {{"/3/param/nms", ""}, "the node \"boxes\": \"param/nms\" is missing"},
+      {{"/3/param/nms", "-1"}, "the node \"boxes\": \"param/nms\" is too small"},
+      {{"/3/param/multi_objects", "2"}, "the node \"boxes\": \"param/multi_objects\" must be 0 or 1"},
+      {{"/2/param/cnn_engine", R"("gpu")"},
+       "the node \"network\": \"param/cnn_engine\" names none of the \"version_engines\" that this library has"},
       {{"/3/type", R"("Yola")"}, "no node can have the \"type\" \"Yola\""},
       {{"/3/param/classes/activation_thresh", "[0.25]"},
        "the node \"boxes\": \"param/classes/activation_thresh\" needs a value for each of the classes/num"},

@@ -65,14 +65,14 @@ int32_t CSerialNet::createNodes() {
 }
 
 // Of a node that can't be created. Where it has not noted the fault itself, it mostly misses a blob with a misspelt
-// name.
+// name. Networks bring their inputs along, and pictures come later.
 void CSerialNet::noteFault(const INode &node) const {
   if (yra::loadFault()) return;
   const auto isMissing = [&](const std::string &blob) {
     return !m_workspace->find_buffer(blob)->matrixOf(node.m_name);
   };
   const auto missing = std::find_if(node.m_bottom_name.begin(), node.m_bottom_name.end(), isMissing);
-  if (node.m_type == NodeTypePreproc || missing == node.m_bottom_name.end()) {
+  if (node.m_type == NodeTypePreproc || node.m_type == NodeTypeInference || missing == node.m_bottom_name.end()) {
     yra::noteLoadFault("the node \"%s\" can't be made as it is described", node.m_name.c_str());
   } else {
     yra::noteLoadFault("the node \"%s\" reads the blob \"%s\", which no node before it makes", node.m_name.c_str(),

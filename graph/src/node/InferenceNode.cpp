@@ -191,7 +191,8 @@ int32_t CInferenceNode::set_output_data_type() {
 }
 
 int32_t CInferenceNode::create() {
-  GRV_CHECK_TEXT(check_version() == KEPO_GRV_SOK, "KEPO_GRV_SOK == ret");
+  GRV_CHECK_MEMBER(check_version() == KEPO_GRV_SOK, "KEPO_GRV_SOK == ret", "param/cnn_engine",
+                   "names none of the \"version_engines\" that this library has");
   GRV_CHECK_TEXT(init_platform_params() == KEPO_GRV_SOK, "KEPO_GRV_SOK == ret");
 
   const auto first_type = m_top_name.empty() ? m_top_data_type.end() : m_top_data_type.find(m_top_name[0]);

@@ -107,9 +107,11 @@ int32_t CYoloPostProcNode::read_config(const CYoloPostNodeDef &def, zqyra_alg_ut
                config.input_protocol) != 0 ||
       readCode(kActivations, "ActivateType", def, "param/activate_type", def.m_str_activate_type,
                config.activate_type) != 0 ||
-      readCode(kOptModes, "opt_mode", def, "param/opt_mode", def.m_opt_mode, config.opt_mode) != 0 ||
-      init_config(config, def.m_class_num, def.m_nms_all) != 0) {
+      readCode(kOptModes, "opt_mode", def, "param/opt_mode", def.m_opt_mode, config.opt_mode) != 0) {
     return -1;
+  }
+  if (init_config(config, def.m_class_num, def.m_nms_all) != 0) {
+    return def.noteFault(def.m_class_num < 1 ? "param/classes/num" : "param/nms", "is too small");
   }
   const bool eight_coords =
       isOneOf(config.proc_type, {ZQYRA_ALG_UTILS_YOLOPOST_YoloV2_Gaussian, ZQYRA_ALG_UTILS_YOLOPOST_YoloV3_Gaussian,
@@ -121,7 +123,8 @@ int32_t CYoloPostProcNode::read_config(const CYoloPostNodeDef &def, zqyra_alg_ut
 
 int32_t CYoloPostProcNode::init_config_params() {
   if (read_config(m_def, m_config) != KEPO_GRV_SOK) return -1;
-  GRV_CHECK_TEXT(isOneOf(m_def.m_multi_objects, {0, 1}), "multi_objects == 0 || multi_objects == 1");
+  GRV_CHECK_MEMBER(isOneOf(m_def.m_multi_objects, {0, 1}), "multi_objects == 0 || multi_objects == 1",
+                   "param/multi_objects", "must be 0 or 1");
   if (m_def.m_net_w > 0 && m_def.m_net_h > 0) {
     m_force_net_w = m_def.m_net_w;
     m_force_net_h = m_def.m_net_h;
