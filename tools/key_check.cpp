@@ -41,8 +41,8 @@ std::string faultOfKeys(const Description &description, const std::vector<yra::K
     const json::Value *const node = usable ? nullptr : description.nodeNamed(name);
     const json::Value *const value = node ? find(*node, path) : nullptr;
     if (!value || (value->IsArray() && value->Empty())) continue;
-    return "the node \"" + name + "\": the library can't read its \"" + path + "\", and would go on without it" +
-           (value->IsNumber() ? "; a list needs brackets, and a whole number no point" : "");
+    return "the node \"" + name + "\": the library can't read its \"" + path + "\"" +
+           (value->IsArray() ? "" : "; a list needs brackets, a text quotes, and a whole number no point");
   }
   return {};
 }

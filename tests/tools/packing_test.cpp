@@ -115,17 +115,18 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
   const std::string boxes = "the node \"boxes\": ", prepare = "the node \"prepare\": ",
                     model = "the node \"drov_ox\": ";
   const auto unread = [](const std::string &node, const std::string &key) {
-    return node + "the library can't read its \"param/" + key + "\", and would go on without it";
+    return node + "the library can't read its \"param/" + key + "\"";
   };
   std::string percents = "[25";
   for (int i = 1; i < 80; ++i) percents += ", 25";
-  const std::string hint = "; a list needs brackets, and a whole number no point";
+  const std::string hint = "; a list needs brackets, a text quotes, and a whole number no point";
   const struct {
     std::vector<Edit> edits;
     std::string fault;
   } cases[] = {
       {{{"/1/param/norm", "0.0039"}}, unread(prepare, "norm") + hint},
       {{{"/1/param/mean", "[0, 0, 0, 0]"}}, unread(prepare, "mean")},
+      {{{"/4/param/detect", R"("grid0")"}}, unread(model, "detect") + hint},
       {{{"/3/param/classes/nms_thresh", "0.45"}}, unread(boxes, "classes/nms_thresh") + hint},
       {{{"/4/param/business_logic", "1.0"}}, unread(model, "business_logic") + hint},
       {{{"/3/param/classes/nms_thresh", "[0.45]"}},
