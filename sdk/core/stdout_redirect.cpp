@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include <type_traits>
-#include <utility>
 
-#include "sdk/core/module.h"
+#include "sdk/core/sync.h"
+#include "sdk/core/utils_log.h"
 
 namespace yra {
 
@@ -34,97 +34,70 @@ int openAtEnd(const char *path) {
 }
 
 thread_local FILE *fileOfThisThread = nullptr;
-thread_local StdoutRedirect *innermost = nullptr;  // of those that this thread has and that are active
-
-// These two are for whoever has the turn: whether the output had its error mark before it was moved, which is the
-// application's then, and the first file that could not take all.
-bool wasMarked = false;
-char cutFile[PATH_MAX];
-
-// Each line of another thread goes wholly to one side.
-struct HeldOutput {
-  HeldOutput() { flockfile(stdout); }
-  ~HeldOutput() { funlockfile(stdout); }
-};
+thread_local const StdoutRedirect *ofThisThread = nullptr;  // the active one
 
 // To no descriptor: closes it.
 void moveOutput(int to) {
+  flockfile(stdout);  // Each line of another thread goes wholly to one side.
   fflush(stdout);
   if (to >= 0) {
     dup2(to, STDOUT_FILENO);
   } else {
     close(STDOUT_FILENO);
   }
+  funlockfile(stdout);
 }
 
 }  // namespace
 
 // The turn is kept when the file can't be opened: a part of the command that tries again may hold locks by then.
-StdoutRedirect::StdoutRedirect(const char *path) {
-  if (!path || !path[0]) return;
+StdoutRedirect::StdoutRedirect(const char *path) : path_(path) {
+  if (!path || !path[0] || ofThisThread) return;
   turn_ = std::unique_lock<std::recursive_mutex>(turns);
   const int file = openAtEnd(path);
   if (file < 0) return;
+  flockfile(stdout);  // Each line of another thread goes wholly to one side.
+  fflush(stdout);
+  wasMarked_ = ferror(stdout) != 0;
   {
-    const HeldOutput held;
-    if (innermost) {
-      innermost->flush();
-    } else {
-      fflush(stdout);
-      wasMarked = ferror(stdout) != 0;
-    }
     const std::lock_guard<Mutex> guard(descriptors);
     saved_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
     const bool wasClosed = saved_ < 0 && errno == EBADF;
     active_ = (saved_ >= 0 || wasClosed) && dup2(file, STDOUT_FILENO) >= 0;
   }
+  funlockfile(stdout);
   close(file);
-  if (!active_) return;
-  copyName(path_, path);
-  outer_ = std::exchange(innermost, this);
+  if (active_) ofThisThread = this;
 }
 
 StdoutRedirect::~StdoutRedirect() {
+  bool isWritten = true;
   if (active_) {
-    const HeldOutput held;
-    flush();
+    ofThisThread = nullptr;
+    flockfile(stdout);
+    // A line that was printed earlier and did not fit has left the output's error mark.
+    isWritten = fflush(stdout) == 0 && (wasMarked_ || !ferror(stdout));
+    if (!wasMarked_) clearerr(stdout);
     moveOutput(saved_);
-    innermost = outer_;
+    funlockfile(stdout);
   }
   if (saved_ >= 0) close(saved_);
-  if (!active_ || outer_ || !cutFile[0]) return;
-  LOG_ERR("Failed to write file %s\n", cutFile);
-  cutFile[0] = 0;
-}
-
-// Into the file. A full disk may have shown before, in the output's error mark, which must not outlast the redirect.
-void StdoutRedirect::flush() {
-  const bool isWritten = fflush(stdout) == 0;
-  if (isWritten && (wasMarked || !ferror(stdout))) return;
-  if (!wasMarked) clearerr(stdout);
-  if (!cutFile[0]) copyName(cutFile, path_);
+  if (!isWritten) LOG_ERR("Failed to write file %s\n", path_);
 }
 
 bool StdoutRedirect::inThisThread() {
-  return innermost != nullptr;
+  return ofThisThread != nullptr;
 }
 
 StdoutRedirect::Pause::Pause() {
-  const StdoutRedirect *outermost = innermost;
-  while (outermost && outermost->outer_) outermost = outermost->outer_;
-  if (!outermost || outermost->saved_ < 0) return;
+  if (!ofThisThread || ofThisThread->saved_ < 0) return;
   file_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
-  if (file_ < 0) return;
-  const HeldOutput held;
-  innermost->flush();
-  moveOutput(outermost->saved_);
+  if (file_ >= 0) moveOutput(ofThisThread->saved_);
 }
 
 StdoutRedirect::Pause::~Pause() {
   if (file_ < 0) return;
-  const HeldOutput held;
   moveOutput(file_);
-  wasMarked = ferror(stdout) != 0;
   close(file_);
 }
 

@@ -5,8 +5,6 @@
 // know, must never wait for that: it takes a LogToFile.
 #pragma once
 
-#include <limits.h>
-
 #include <cstdio>
 #include <mutex>
 
@@ -14,16 +12,16 @@ namespace yra {
 
 // While one of these lives, the process's standard output goes to the end of a file, and so does what the calling
 // thread logs, also with an application's log writer. With a null path, or when the file can't be opened, it stays
-// where it is. Parts of the command may redirect once more, without waiting. When the output is back, an error tells of
-// a file that could not take all of it, as on a full disk.
+// where it is. Parts of the command may have one, too: inside the command's, it changes nothing. When the output is
+// back, an error tells of a file that could not take all of it, as on a full disk.
 class StdoutRedirect {
  public:
-  explicit StdoutRedirect(const char *path);
+  explicit StdoutRedirect(const char *path);  // the path must live as long
   ~StdoutRedirect();
   StdoutRedirect(const StdoutRedirect &) = delete;
   StdoutRedirect &operator=(const StdoutRedirect &) = delete;
 
-  // False when the output stays where it is.
+  // False when this one has not moved the output.
   bool active() const { return active_; }
 
   // Whether the calling thread has moved the output.
@@ -42,13 +40,11 @@ class StdoutRedirect {
   };
 
  private:
-  void flush();
-
   std::unique_lock<std::recursive_mutex> turn_;
   bool active_ = false;
-  int saved_ = -1;                   // the output as it was; none when that was closed
-  StdoutRedirect *outer_ = nullptr;  // the command's, where a part of it has redirected once more
-  char path_[PATH_MAX];
+  int saved_ = -1;          // the output as it was; none when that was closed
+  bool wasMarked_ = false;  // The output had its error mark before, which is the application's then.
+  const char *path_;
 };
 
 // While one of these lives, what the calling thread logs goes to the end of a file instead of to the console, and to an

@@ -16,7 +16,6 @@
 #include "sdk/core/osa/osa_mutex.h"
 #include "sdk/core/osa/osa_sem.h"
 #include "sdk/core/osa/osa_thr.h"
-#include "sdk/core/stdout_redirect.h"
 #include "sdk/core/utils/utils_rbtree.h"
 #include "tests/support/log_capture.h"
 
@@ -153,18 +152,6 @@ TEST_F(DebugCmd, AFileThatIsCutShortIsToldOnceWithItsPath) {
     EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1) << name;
     EXPECT_NE(runIntoFile({name}, 0), "");
     EXPECT_EQ(log.count("Failed to write file"), 1) << name;
-  }
-  for (const auto &[whole, part] :
-       {std::pair("/dev/full", "/dev/full"), {"/dev/null", "/dev/full"}, {"/dev/full", "/dev/null"}}) {
-    LogCapture log;
-    {
-      const yra::StdoutRedirect command(whole);
-      LOG_TABLE("heading\n");
-      const yra::StdoutRedirect ofPart(part);
-      LOG_TABLE("row\n");
-    }
-    EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1);
-    EXPECT_EQ(log.count("Failed to write file"), 1);
   }
   EXPECT_FALSE(ferror(stdout));
   // On the console, too, and nothing of the table with it.

@@ -146,7 +146,8 @@ TEST(Log, AThreadsNamedFileGetsItsLinesAndSoDoesTheWriter) {
     ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 10, "row 2\n");
   }
   {
-    const yra::StdoutRedirect command((path + "_command").c_str()), part((path + "_command").c_str());
+    const std::string named = path + "_command";
+    const yra::StdoutRedirect command(named.c_str()), part(named.c_str());
     ZQYRA_SDK_Utils_Log(ZQYRA_LOG_DEBUG, 10, "row 3\n");
     printf("row 4\n");
   }
