@@ -24,15 +24,17 @@ namespace {
 // A file without a name, for what takes a path.
 class MemoryFile {
  public:
-  explicit MemoryFile(const char *label) : file_(memfd_create(label, MFD_CLOEXEC)) {}
+  explicit MemoryFile(const char *label)
+      : file_(memfd_create(label, MFD_CLOEXEC)), path_("/proc/self/fd/" + std::to_string(file_)) {}
   ~MemoryFile() { close(file_); }
   MemoryFile(const MemoryFile &) = delete;
   MemoryFile &operator=(const MemoryFile &) = delete;
 
-  std::string path() const { return "/proc/self/fd/" + std::to_string(file_); }
+  const std::string &path() const { return path_; }
 
  private:
   const int file_;
+  const std::string path_;
 };
 
 kepo_grv_platform_config_t thisPlatform() {
