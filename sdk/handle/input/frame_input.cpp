@@ -30,7 +30,7 @@ struct Accepted {
 struct Batch {
   Batch(Obj &obj, uint32_t num, Picture *const *pictures) : call(obj.waitingCalls, num, pictures) {}
 
-  const WaitingCalls::Call call;
+  WaitingCalls::Call call;           // another thread may change it, so it is not const
   Frame *records[kMaxCameras] = {};  // for the pictures that have passed their check, until they are accepted
   CameraList cameras;                // of the pictures since the last repeated camera
   ShortList<Accepted, kMaxCameras> accepted;
