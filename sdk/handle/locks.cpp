@@ -2,31 +2,24 @@
 
 namespace yra::opu {
 
+// As with a mutex, a thread can't be cancelled while it waits: its number would never be served.
 void QueueLock::lock() {
+  int cancelling;
+  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelling);
   {
     const std::lock_guard<Mutex> guard(queueLock_);
-    if (taken_) {
-      Waiter self;
-      *end_ = &self;
-      end_ = &self.next;
-      while (!self.isCalled) self.called.sleepThroughStop(queueLock_, Deadline::after(kForever));
-    }
-    taken_ = true;
+    const uint32_t number = next_++;
+    while (served_ != number) called_[number % kConditions].sleepThroughStop(queueLock_, Deadline::after(kForever));
   }
+  pthread_setcancelstate(cancelling, nullptr);
   lock_.lock();
 }
 
-// The lock stays taken while it goes from one thread to the next, so that none comes between.
 void QueueLock::unlock() {
   lock_.unlock();
   const std::lock_guard<Mutex> guard(queueLock_);
-  Waiter *const next = first_;
-  taken_ = next != nullptr;
-  if (!next) return;
-  first_ = next->next;
-  if (!first_) end_ = &first_;
-  next->isCalled = true;
-  next->called.notifyOne();
+  ++served_;
+  called_[served_ % kConditions].notifyAll();
 }
 
 }  // namespace yra::opu

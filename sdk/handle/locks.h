@@ -16,17 +16,13 @@ class QueueLock {
   void unlock();
 
  private:
-  struct Waiter {
-    Condition called;
-    bool isCalled = false;
-    Waiter *next = nullptr;
-  };
+  static constexpr uint32_t kConditions = 16;
 
-  Mutex queueLock_;  // guards the three below
-  Waiter *first_ = nullptr;
-  Waiter **end_ = &first_;
-  bool taken_ = false;
-  NamedMutex lock_;  // never waited for; its uses are counted in the table of mutexes
+  Mutex queueLock_;                // guards the two numbers
+  uint32_t next_ = 0;              // for who comes next
+  uint32_t served_ = 0;            // of whose turn it is
+  Condition called_[kConditions];  // by number, so that a turn hardly wakes anyone else
+  NamedMutex lock_;                // never waited for; its uses are counted in the table of mutexes
 };
 
 using HandleLock = std::lock_guard<QueueLock>;

@@ -528,6 +528,23 @@ TEST_F(Frames, TheHandleServesFirstWhoCameFirst) {
   }
 }
 
+TEST_F(Frames, AThreadThatIsCancelledWhileItWaitsForTheHandleTakesItsTurnFirst) {
+  start();
+  yra::opu::QueueLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->feedLock;
+  std::atomic<bool> served{false};
+  std::unique_lock<yra::opu::QueueLock> turn(lock);
+  std::thread cancelled([&] {
+    const std::lock_guard<yra::opu::QueueLock> own(lock);
+    served = true;
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(pthread_cancel(cancelled.native_handle()), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  turn.unlock();
+  cancelled.join();
+  EXPECT_TRUE(served);
+}
+
 TEST_F(Frames, SynchronousCallsInARowLetAWaitingSetGoFirst) {
   start();
   yra::opu::TurnLock &lock = yra::opu::ZQYRA_OPU_GetObjFromItf(handle)->sync.lock;
