@@ -38,7 +38,7 @@ std::string faultOfThresholds(const CYoloPostNodeDef &yolo) {
   const std::vector<float> &overlaps = yolo.m_nms_thresh, &scores = yolo.m_thresh;
   // Some networks need no suppression, and "v10" has none whatever the list says.
   const bool suppresses = yolo.m_str_proc_type != "v10" &&
-                          std::any_of(overlaps.begin(), overlaps.end(), [](float overlap) { return overlap < 1; });
+                          std::any_of(overlaps.begin(), overlaps.end(), [](float overlap) { return overlap != 1; });
   if (suppresses && overlaps.size() < classes && yolo.m_nms_all >= 1) {
     return faultAt(yolo.m_name, "classes/nms_thresh",
                    countedFor(overlaps.size(), classes) + "and \"nms\" 1.0 suppresses nothing in the others");

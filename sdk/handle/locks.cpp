@@ -2,7 +2,7 @@
 
 namespace yra::opu {
 
-// As with a mutex, a thread can't be cancelled while it waits: its number would never be served.
+// As with a mutex, a thread can't be cancelled while it waits: nobody would pass its turn on.
 void QueueLock::lock() {
   int cancelling;
   pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelling);

@@ -131,6 +131,8 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
       {{{"/4/param/business_logic", "1.0"}}, unread(model, "business_logic") + hint},
       {{{"/3/param/classes/nms_thresh", "[0.45]"}},
        boxes + "\"param/classes/nms_thresh\" covers 1 of 80 classes, and \"nms\" 1.0 suppresses nothing in the others"},
+      {{{"/3/param/classes/nms_thresh", "[45]"}},
+       boxes + "\"param/classes/nms_thresh\" covers 1 of 80 classes, and \"nms\" 1.0 suppresses nothing in the others"},
       {{{"/3/param/classes/activation_thresh", percents + ']'}},
        boxes + "\"param/classes/activation_thresh\" lets nothing through: scores are fractions, not percent"},
       {{{"/4/param/classes/obj_type/79", ""}},
