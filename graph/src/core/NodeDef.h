@@ -66,7 +66,7 @@ class INodeDef {
     refuse(member, m_utilsFunc.has_member(*m_cfg_value, member) ? "is empty or of another kind" : "is missing");
     return false;
   }
-  // The same, and the definition is faulty.
+  // Notes the fault as noteFault does, and the definition is faulty.
   void refuse(const std::string &member, const char *fault) {
     m_error_code = -1;
     noteFault(member.c_str(), fault);

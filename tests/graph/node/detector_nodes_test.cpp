@@ -1,6 +1,7 @@
 // The nodes that turn a network's outputs into detections, and the masks of those. Networks see 32 x 32 pixels.
 #include "algutils/include/records/network.h"
 #include "graph/include/result_rows.h"
+#include "sdk/core/load_fault.h"
 #include "tests/graph/support/model_run.h"
 
 namespace {
@@ -273,7 +274,11 @@ TEST_F(Yolo, RefusesAtLoadingTheHeadsThatNoRunCouldDecode) {
                         network("net", {kPicture, given("head", channels, 4, 4), given("other", second, 2, 2)}, 3),
                         node("Yolo", "yolo", {"head", "other"}, {"boxes"}, param)}),
                   0);
+        yra::forgetLoadFault();
         const bool isAccepted = control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u) == 0;
+        const std::string fault = yra::loadFault().text;
+        const bool isOtherToBlame = second != channels && std::count(expected.begin(), expected.end(), channels) != 0;
+        EXPECT_EQ(fault.find("has the bottom \"other\" of") != fault.npos, isOtherToBlame) << fault;
         begin({picture(32, 32)});
         fill("other", 1, -10);
         EXPECT_EQ(run() == 0, isAccepted);
