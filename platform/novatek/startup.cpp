@@ -2,11 +2,13 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <sys/auxv.h>
 #include <sys/file.h>
 #include <unistd.h>
 
 #include <bitset>
 #include <cstdio>
+#include <cstring>
 #include <iterator>
 #include <mutex>
 
@@ -24,14 +26,30 @@ using nvt::checked;
 constexpr char kLockFile[] = "/var/nova_file.lock";
 constexpr int kBuildNumber = 1539409;
 
-// --- Counts. A child process inherits the variables but not the services, so they count only for the process that
-// has written them. Lowering one needs no memory, so that a stop never fails for the lack of it.
+// --- Counts. A child process inherits the variables but not the services, and so does a program that is executed in
+// place of another, so they count only for the one that has written them. Lowering one needs no memory, so that a stop
+// never fails for the lack of it.
 
 using Count = yra::env::NumberVariable;
 Count initCount("NOVA_HD_INIT_COUNT"), gfxCount("NOVA_GFX_INIT_COUNT"), countOwner("NOVA_INIT_PID");
 
+// Drawn anew by the system for each program that it executes. The C library keeps secrets in either half of the bytes,
+// so they are told only combined.
+uint32_t ownImage() {
+  uint32_t drawn[4] = {};
+  if (const auto *const bytes = reinterpret_cast<const void *>(getauxval(AT_RANDOM)))
+    memcpy(drawn, bytes, sizeof drawn);
+  return drawn[0] ^ drawn[1] ^ drawn[2] ^ drawn[3];
+}
+
+// Older copies of this layer tell only the process.
 bool countsAreInherited() {
-  return yra::env::number(countOwner.name, getpid()) != getpid();
+  char owner[64];
+  yra::env::copy(countOwner.name, owner, sizeof owner);
+  int pid = getpid();
+  uint32_t image = ownImage();
+  sscanf(owner, "%d %u", &pid, &image);
+  return pid != getpid() || image != ownImage();
 }
 
 uint32_t readCount(const Count &variable) {
@@ -43,7 +61,7 @@ int writeCount(const char *function, Count &variable, uint32_t count) {
     yra::env::unset(initCount.name);
     yra::env::unset(gfxCount.name);
   }
-  if (!countOwner.set(getpid()) || !variable.set(count)) {
+  if (!countOwner.set(getpid(), ownImage()) || !variable.set(count)) {
     NVT_ERROR_IN(function, "setenv %s failed !!!! s32Ret: %d\n\n", variable.name, -1);
     return -1;
   }

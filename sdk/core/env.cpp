@@ -43,9 +43,10 @@ void unset(const char *name) {
   unsetenv(name);
 }
 
-bool NumberVariable::set(int64_t value) {
+bool NumberVariable::set(int64_t value, std::optional<uint32_t> second) {
   std::lock_guard<Mutex> guard(environment);
-  snprintf(text_, sizeof text_, "%s=%" PRId64, name, value);
+  const int length = snprintf(text_, sizeof text_, "%s=%" PRId64, name, value);
+  if (second) snprintf(text_ + length, sizeof text_ - length, " %" PRIu32, *second);
   return putenv(text_) == 0;
 }
 

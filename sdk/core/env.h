@@ -27,7 +27,8 @@ class NumberVariable {
  public:
   constexpr explicit NumberVariable(const char *variable) : name(variable) {}
 
-  bool set(int64_t value);  // false when it was unset and there is no memory
+  // False when it was unset and there is no memory. Who reads one number doesn't see the second.
+  bool set(int64_t value, std::optional<uint32_t> second = {});
 
   const char *const name;
 

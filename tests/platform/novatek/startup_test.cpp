@@ -153,6 +153,33 @@ TEST_F(Startup, ProcessesWaitForOneAnotherAndStartTheirOwnServices) {
   EXPECT_EQ(IT_SDK_DeInit(), 0);
 }
 
+// A program that starts itself anew keeps its process id and its environment.
+TEST_F(Startup, AProgramStartedInPlaceOfAnotherStartsItsOwnServices) {
+  constexpr int kCannotExecute = 77;
+  const std::string program = testing::internal::GetArgvs()[0];
+  const pid_t child = fork();
+  if (child == 0) {
+    if (IT_SDK_Init() != 0) _exit(1);
+    execl(program.c_str(), program.c_str(), "--gtest_filter=Startup.ServicesServeAllUsersOfTheProcess", nullptr);
+    _exit(kCannotExecute);
+  }
+  int status = -1;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  if (WIFEXITED(status) && WEXITSTATUS(status) == kCannotExecute)
+    GTEST_SKIP() << "this program can't be executed from here";
+  EXPECT_EQ(status, 0);
+}
+
+TEST_F(Startup, CountsOfOlderCopiesInTheProcessAreShared) {
+  setenv("NOVA_INIT_PID", std::to_string(getpid()).c_str(), 1);
+  setenv("NOVA_HD_INIT_COUNT", "1", 1);
+  EXPECT_EQ(IT_SDK_Init(), 0);
+  EXPECT_STREQ(getenv("NOVA_HD_INIT_COUNT"), "2");
+  EXPECT_EQ(atoi(getenv("NOVA_INIT_PID")), getpid());
+  EXPECT_EQ(nvt_host::calls("hd_common_init"), 0u);
+  unsetenv("NOVA_HD_INIT_COUNT");
+}
+
 TEST_F(Startup, ALockFileThatCannotBeOpenedRefuses) {
   rlimit limit;
   getrlimit(RLIMIT_NOFILE, &limit);
