@@ -1,9 +1,9 @@
 #include "platform/novatek/preprocess_op.h"
 
-#include <sys/stat.h>
+#include <errno.h>
+#include <signal.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -41,11 +41,9 @@ Ops takeOut(Which which) {
   return taken;
 }
 
+// Asks the kernel itself, since /proc may be that of other processes, or missing.
 bool hasEnded(const Ops::value_type &op) {
-  char path[64];
-  snprintf(path, sizeof path, "/proc/%d/task/%u", op.second.pid, op.first);
-  struct stat info;
-  return stat(path, &info) != 0;
+  return tgkill(op.second.pid, static_cast<pid_t>(op.first), 0) != 0 && errno == ESRCH;
 }
 
 int freeWorkBuffer(const OpWorkBuf &op) {

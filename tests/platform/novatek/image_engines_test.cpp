@@ -1,5 +1,6 @@
 // The stand-in's image engines, and the pre-processing operations that threads open on them.
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -146,6 +147,19 @@ TEST(PreprocessOperations, EveryThreadHasItsOwn) {
   EXPECT_EQ(Del_Op_ProcId(NVT_OP_RELEASE_ALL), 0);
   EXPECT_EQ(nvt_host::usage().blocks, 0u);
   EXPECT_EQ(Del_Op_ProcId(NVT_OP_RELEASE_ALL), 0);
+}
+
+TEST(PreprocessOperations, StayWithTheirThreadsWhereProcIsNotThere) {
+  const Platform platform;
+  ASSERT_GE(Get_Op_ProcId(), 0);
+  bool isAlone = false;
+  std::thread([&] {
+    isAlone = unshare(CLONE_FS) == 0 && chroot(testing::TempDir().c_str()) == 0;  // for this thread only
+    if (!isAlone) return;
+    EXPECT_GE(Get_Op_ProcId(), 0);
+  }).join();
+  if (!isAlone) GTEST_SKIP() << "no right to another root folder";
+  EXPECT_EQ(nvt_host::usage().operations, 2u);
 }
 
 TEST(PreprocessOperations, AFailingStepOfOpeningLeavesNothingBehind) {
