@@ -40,6 +40,8 @@ class Attributes {
     pthread_attr_setschedpolicy(&attributes_, policy);
     return pthread_attr_setschedparam(&attributes_, &param);
   }
+  // As the creating thread is scheduled.
+  void inheritSchedule() { pthread_attr_setinheritsched(&attributes_, PTHREAD_INHERIT_SCHED); }
 
   const int status;
 
@@ -93,6 +95,34 @@ int launch(Thread *thr, Attributes &attributes, Thread **out) {
   thrModule.add(thr);
   *out = thr;
   return 0;
+}
+
+// Of a request for scheduling. A filter of system calls has the choice of its answer.
+bool isRefusal(int status) {
+  return status == EPERM || status == EACCES || status == ENOSYS;
+}
+
+// Without the right to the scheduling asked for, the thread gets the normal one. A process may be refused even that, as
+// in the idle class or by a filter of system calls: then the thread gets its creator's, which needs no request.
+int launchAsPermitted(Thread *thr, Attributes &attributes, zqyra_osa_thr_prm_s *prm, Thread **out, yra::Where where) {
+  int status = launch(thr, attributes, out);
+  if (isRefusal(status) && isRealTime(thr->policy)) {
+    LOG_WARN_AT(
+        where,
+        "No permission to set the scheduling policy and parameters specified in attribute. need root permission\n");
+    thr->policy = SCHED_OTHER;
+    thr->priority = prm->priority = 0;
+    attributes.schedule(SCHED_OTHER, 0);
+    status = launch(thr, attributes, out);
+  }
+  if (!isRefusal(status)) return status;
+  int policy = SCHED_OTHER;
+  sched_param param{};
+  pthread_getschedparam(pthread_self(), &policy, &param);
+  thr->policy = policy;
+  thr->priority = prm->priority = param.sched_priority;
+  attributes.inheritSchedule();
+  return launch(thr, attributes, out);
 }
 
 void waitForEnd(Thread *thr) {
@@ -211,15 +241,7 @@ int ZQYRA_SDK_Osa_ThrCreate(zqyra_osa_thr_obj_s **out, zqyra_osa_thr_prm_s *prm)
   status = makeLock(thr.get());
   if (status != 0) return FATAL_REPORT(status);
 
-  status = launch(thr.get(), attributes, out);
-  if (status == EPERM && isRealTime(thr->policy)) {
-    LOG_WARN(
-        "No permission to set the scheduling policy and parameters specified in attribute. need root permission\n");
-    thr->policy = SCHED_OTHER;
-    thr->priority = prm->priority = 0;
-    attributes.schedule(SCHED_OTHER, 0);
-    status = launch(thr.get(), attributes, out);
-  }
+  status = launchAsPermitted(thr.get(), attributes, prm, out, YRA_HERE);
   if (status != 0) {
     LOG_ERR("ZQYRA_SDK_Osa_ThrCreate()failed[%d]\n", status);
     ZQYRA_SDK_Osa_MutexDelete(thr->lock);

@@ -44,7 +44,8 @@ enum : uint32_t { ZQYRA_SDK_DEBUG_THR_CFG = 3 };
 
 int ZQYRA_SDK_Osa_ThrInit(void);
 int ZQYRA_SDK_Osa_ThrDeInit(void);
-// *out is set before the entry runs. Without the right to real-time scheduling the thread gets the normal one.
+// *out is set before the entry runs. Without the right to real-time scheduling the thread gets the normal one, and
+// where the process may set none at all, its creator's.
 int ZQYRA_SDK_Osa_ThrCreate(zqyra_osa_thr_obj_s **out, zqyra_osa_thr_prm_s *prm);
 // Waits until the thread has ended. With cancel 1 the thread is asked to end: its blocking waits answer with a
 // failure, and what it is working on is finished first. A thread can't delete itself.

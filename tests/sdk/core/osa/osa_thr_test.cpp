@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -84,6 +85,13 @@ class OsaThr : public testing::Test {
     return result;
   }
 
+  // Of the calling thread, and of those that it makes.
+  static void dropRights() {
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct none[2]{};
+    ASSERT_EQ(syscall(SYS_capset, &header, none), 0);
+  }
+
   LogCapture log_;
 };
 
@@ -112,12 +120,28 @@ TEST_F(OsaThr, MapsPolicyAndPriority) {
 TEST_F(OsaThr, RunsWithoutTheRightToRealTimeScheduling) {
   log_.clear();  // the monitor may have had to do without it too
   std::thread([&] {
-    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-    __user_cap_data_struct none[2]{};
-    ASSERT_EQ(syscall(SYS_capset, &header, none), 0);
+    dropRights();
     EXPECT_EQ(scheduled(0, 64), (Scheduling{SCHED_OTHER, 0, 0}));
   }).join();
   EXPECT_EQ(log_.count("No permission to set the scheduling policy"), 1) << log_.all();
+}
+
+// As in the idle class, or where a filter of system calls refuses all of them.
+TEST_F(OsaThr, RunsAsItsCreatorWhereNoSchedulingMayBeSet) {
+  log_.clear();
+  rlimit nice{};
+  ASSERT_EQ(getrlimit(RLIMIT_NICE, &nice), 0);
+  const rlimit none{0, nice.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NICE, &none), 0);
+  std::thread([&] {
+    const sched_param param{};
+    ASSERT_EQ(pthread_setschedparam(pthread_self(), SCHED_IDLE, &param), 0);
+    dropRights();
+    EXPECT_EQ(scheduled(0, 64), (Scheduling{SCHED_IDLE, 0, 0}));
+    EXPECT_EQ(scheduled(1, 0), (Scheduling{SCHED_IDLE, 0, 0}));
+  }).join();
+  EXPECT_EQ(setrlimit(RLIMIT_NICE, &nice), 0);
+  EXPECT_EQ(log_.count("ASSERT"), 0) << log_.all();
 }
 
 // A stop that comes before, in or after the wait ends the thread all the same.
