@@ -1,5 +1,6 @@
 #include "sdk/pipeline/log.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "sdk/core/module.h"
@@ -11,6 +12,7 @@ namespace yra::pipeline {
 
 namespace {
 
+constexpr int kMostCpus = 255;  // that count for the size of the pool
 constexpr uint32_t kRecordsPerWorker = 8;
 constexpr uint32_t kMaxWorkersPerCpu = 16;
 constexpr uint32_t kDefaultWorkersPerCpu = 2;
@@ -47,8 +49,8 @@ Pool *pool = nullptr;  // Its users read this without the lock: it only changes 
 
 HeapPtr<Pool> makePool(const zqyra_sdk_baselink_prm_s &prm) {
   const int online = ZQYRA_SDK_Osa_System_GetCpuNum();
-  need(online >= 1 && online <= 255);
-  const auto cpus = static_cast<uint32_t>(online);
+  need(online >= 1);
+  const auto cpus = static_cast<uint32_t>(std::min(online, kMostCpus));
   const auto within = [](uint32_t value, uint32_t highest) { return value >= 1 && value <= highest; };
   const uint32_t workers =
       within(prm.poolThreads, kMaxWorkersPerCpu * cpus) ? prm.poolThreads : kDefaultWorkersPerCpu * cpus;

@@ -1,8 +1,18 @@
 // A container's operations: what they do to channels, cameras and instances, and what they refuse.
+#include <unistd.h>
+
 #include <cstring>
 #include <numeric>
 
 #include "tests/sdk/pipeline/pipeline_fixture.h"
+
+static std::atomic<int> processors{0};  // that the machine is said to have; 0: as many as it has
+
+extern "C" long __sysconf(int name) noexcept;
+extern "C" long sysconf(int name) noexcept {
+  const int number = name == _SC_NPROCESSORS_ONLN ? processors.load() : 0;
+  return number != 0 ? number : __sysconf(name);
+}
 
 namespace pipeline_test {
 namespace {
@@ -29,6 +39,20 @@ TEST_F(Container, CreationRefusesBadRecordsAndLeavesNothingRunning) {
   EXPECT_EQ(put(frames({0})), -1);
   EXPECT_EQ(addChannel({}), -1);
   EXPECT_EQ(log.count("Container not ready!"), 2);
+}
+
+TEST_F(Container, RunsOnMachinesOfAnySize) {
+  size_t runs = 0;
+  for (const int number : {1, 255, 256, 1000}) {
+    processors = number;
+    const int status = attach(1);
+    processors = 0;
+    ASSERT_EQ(status, 0) << number;
+    ASSERT_EQ(addChannel({{1}}), 0);
+    ASSERT_EQ(put(frames({0})), 0);
+    outputs(++runs);
+    destroy();
+  }
 }
 
 TEST_F(Container, RefusedAttachmentsChangeNothing) {
