@@ -21,6 +21,12 @@ inline bool hasYoloChannels(const zqyra_alg_utils_yolopost_config_tag &config, i
   return isAnchorFree(config) ? channels >= own : channels / boxes >= own + 1;
 }
 
+// Whether the user's channels, if there are any, can be told from the family's own.
+inline bool canReadUserChannels(const zqyra_alg_utils_yolopost_config_tag &config) {
+  return config.user_data_chn_num == 0 ||
+         !(isAnchorFree(config) || config.proc_type == ZQYRA_ALG_UTILS_YOLOPOST_YoloV5_Rot180);
+}
+
 // Rotated boxes take one for each degree too, and then no others.
 inline bool hasDegreeChannels(const zqyra_alg_utils_yolopost_config_tag &config, int64_t channels, uint32_t boxes) {
   return config.proc_type != ZQYRA_ALG_UTILS_YOLOPOST_YoloV5_Rot180 ||

@@ -289,6 +289,30 @@ TEST_F(Yolo, RefusesAtLoadingTheHeadsThatNoRunCouldDecode) {
   }
 }
 
+TEST_F(Yolo, RefusesAtLoadingTheUserChannelsThatNoRunCouldRead) {
+  const struct {
+    const char *family;
+    uint32_t channels;
+    bool takesThem;
+  } cases[] = {{"v8\"", 10, false},         {"v10\"", 10, false}, {"v8_obb\"", 11, false}, {"v26\"", 6, false},
+               {"v5_rot180\"", 187, false}, {"v5\"", 9, true},    {"v2\"", 9, true},       {"x\"", 9, true},
+               {"poly\"", 13, true}};
+  for (const auto &[family, channels, takesThem] : cases) {
+    for (const char *const number : {"0", "2"}) {
+      SCOPED_TRACE(testing::PrintToString(std::tuple(family, number)));
+      const std::string more = std::string(family) + R"(, "user_data_chn_num": )" + number;
+      ASSERT_EQ(openYolo(1, replaced(kParam, "v8\"", more), channels), 0);
+      yra::forgetLoadFault();
+      const bool isAccepted = control(nullptr, NODE_CMD_NET_CHECK_SIZES, 0u) == 0;
+      EXPECT_EQ(isAccepted, takesThem || *number == '0');
+      EXPECT_EQ(std::string(yra::loadFault().text),
+                isAccepted ? "" : R"(the node "yolo": "param/user_data_chn_num" must be 0 with this "yolo_type")");
+      begin({picture(32, 32)});
+      EXPECT_EQ(run() == 0, isAccepted);
+    }
+  }
+}
+
 // Without a pre-processing node the caller tells the pictures.
 TEST_F(Yolo, NeedsThePicturesOfItsImages) {
   const std::string param = std::string(kParam) + R"(, "net_w": 32, "net_h": 32)";

@@ -172,6 +172,9 @@ int32_t CYoloPostProcNode::init_layer_params() {
 }
 
 int32_t CYoloPostProcNode::check_sizes() {
+  if (!is_pico() && !yra::canReadUserChannels(m_config)) {
+    return m_def.noteFault("param/user_data_chn_num", "must be 0 with this \"yolo_type\"");
+  }
   const auto channels = [this](size_t head) { return KEPO_Matrix_Size(matrix_of(m_bottom_name[head]), 1); };
   for (size_t i = 0; i < m_bottom_name.size(); ++i) {
     const std::string fault = faultOfHead(m_def, i, channels(i), channels(0));

@@ -68,7 +68,7 @@ class AnchorFreeDecoder {
 };
 
 bool AnchorFreeDecoder::accepts(yra::Where where) const {
-  if (config_.user_data_chn_num != 0) {
+  if (!yra::canReadUserChannels(config_)) {
     ALG_LOG_ERR_AT(where, "userNum = %d  is not supported\n", config_.user_data_chn_num);
     return false;
   }

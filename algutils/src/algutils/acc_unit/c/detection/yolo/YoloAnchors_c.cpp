@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "algutils/include/alg_log.h"
+#include "algutils/include/yolo_channels.h"
 #include "algutils/src/algutils/acc_unit/c/detection/yolo/YoloPostProcess_c.h"
 
 namespace {
@@ -78,7 +79,7 @@ class AnchorDecoder {
 };
 
 bool AnchorDecoder::accepts() const {
-  if (angles_ != 0 && config_.user_data_chn_num != 0) {
+  if (!yra::canReadUserChannels(config_)) {
     ALG_LOG_ERR("userNum = %d  is not supported\n", config_.user_data_chn_num);
     return false;
   }
