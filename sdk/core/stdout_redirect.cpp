@@ -34,18 +34,22 @@ int openAtEnd(const char *path) {
 }
 
 thread_local FILE *fileOfThisThread = nullptr;
-thread_local const StdoutRedirect *ofThisThread = nullptr;  // the active one
+thread_local StdoutRedirect *ofThisThread = nullptr;  // the active one
 
-// To no descriptor: closes it.
-void moveOutput(int to) {
+// To no descriptor: closes it. False when the output has had an error where it was until now. It then has its error
+// mark as told, which belongs to where it goes.
+bool moveOutput(int to, bool isMarked) {
   flockfile(stdout);  // Each line of another thread goes wholly to one side.
-  fflush(stdout);
+  const bool isWritten = fflush(stdout) == 0 && !ferror(stdout);
+  clearerr(stdout);
+  if (isMarked) stdout->_flags |= _IO_ERR_SEEN;  // clearerr has no opposite
   if (to >= 0) {
     dup2(to, STDOUT_FILENO);
   } else {
     close(STDOUT_FILENO);
   }
   funlockfile(stdout);
+  return isWritten;
 }
 
 }  // namespace
@@ -65,24 +69,19 @@ StdoutRedirect::StdoutRedirect(const char *path) : path_(path) {
     const bool wasClosed = saved_ < 0 && errno == EBADF;
     active_ = (saved_ >= 0 || wasClosed) && dup2(file, STDOUT_FILENO) >= 0;
   }
+  if (active_) clearerr(stdout);
   funlockfile(stdout);
   close(file);
   if (active_) ofThisThread = this;
 }
 
 StdoutRedirect::~StdoutRedirect() {
-  bool isWritten = true;
   if (active_) {
     ofThisThread = nullptr;
-    flockfile(stdout);
-    // A line that was printed earlier and did not fit has left the output's error mark.
-    isWritten = fflush(stdout) == 0 && (wasMarked_ || !ferror(stdout));
-    if (!wasMarked_) clearerr(stdout);
-    moveOutput(saved_);
-    funlockfile(stdout);
+    if (!moveOutput(saved_, wasMarked_)) isCut_ = true;
   }
   if (saved_ >= 0) close(saved_);
-  if (!isWritten) LOG_ERR("Failed to write file %s\n", path_);
+  if (isCut_) LOG_ERR("Failed to write file %s\n", path_);
 }
 
 bool StdoutRedirect::inThisThread() {
@@ -92,12 +91,12 @@ bool StdoutRedirect::inThisThread() {
 StdoutRedirect::Pause::Pause() {
   if (!ofThisThread || ofThisThread->saved_ < 0) return;
   file_ = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, kFirstOwn);
-  if (file_ >= 0) moveOutput(ofThisThread->saved_);
+  if (file_ >= 0 && !moveOutput(ofThisThread->saved_, ofThisThread->wasMarked_)) ofThisThread->isCut_ = true;
 }
 
 StdoutRedirect::Pause::~Pause() {
   if (file_ < 0) return;
-  moveOutput(file_);
+  ofThisThread->wasMarked_ = !moveOutput(file_, false);
   close(file_);
 }
 

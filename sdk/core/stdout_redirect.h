@@ -43,7 +43,8 @@ class StdoutRedirect {
   std::unique_lock<std::recursive_mutex> turn_;
   bool active_ = false;
   int saved_ = -1;          // the output as it was; none when that was closed
-  bool wasMarked_ = false;  // The output had its error mark before, which is the application's then.
+  bool wasMarked_ = false;  // The output has its error mark where it was, which is the application's.
+  bool isCut_ = false;      // The file has not taken all.
   const char *path_;
 };
 

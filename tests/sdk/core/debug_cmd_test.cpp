@@ -162,6 +162,31 @@ TEST_F(DebugCmd, AFileThatIsCutShortIsToldOnceWithItsPath) {
   EXPECT_EQ(out.find("Total Mutex cnt"), std::string::npos) << out;
 }
 
+// As on a full disk that has the output, too. Without a buffer each line fails by itself.
+TEST_F(DebugCmd, AFileThatIsCutShortIsToldAfterAnErrorOfTheOutput) {
+  fflush(stdout);
+  const int output = dup(STDOUT_FILENO), full = open("/dev/full", O_WRONLY);
+  dup2(full, STDOUT_FILENO);
+  printf("lost\n");
+  fflush(stdout);
+  dup2(output, STDOUT_FILENO);
+  close(output);
+  close(full);
+  ASSERT_TRUE(ferror(stdout));
+  for (const int buffering : {_IONBF, _IOLBF, _IOFBF}) {
+    setvbuf(stdout, nullptr, buffering, BUFSIZ);
+    for (const char *const name : {"mutex", "maps", "help"}) {
+      LogCapture log;
+      EXPECT_EQ(run({name, "/dev/full"}), 0);
+      EXPECT_EQ(log.count("Failed to write file /dev/full\n"), 1) << name << ' ' << buffering;
+      EXPECT_NE(runIntoFile({name}, 0), "");
+      EXPECT_EQ(log.count("Failed to write file"), 1) << name << ' ' << buffering;
+    }
+  }
+  EXPECT_TRUE(ferror(stdout)) << "that one is the application's";
+  clearerr(stdout);
+}
+
 TEST_F(DebugCmd, AClosedOutputIsClosedAgainAfterTheTable) {
   fflush(stdout);
   const int output = dup(STDOUT_FILENO);
