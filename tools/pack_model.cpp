@@ -1,9 +1,9 @@
 // Packs networks, their versions and a description of the nodes into a model container.
 #include <unistd.h>
 
-#include "graph/src/utils/File.h"
 #include "tools/model_check.h"
 #include "tools/program.h"
+#include "tools/replace_file.h"
 
 using namespace yra::tools;
 
@@ -49,5 +49,5 @@ int main(int argc, char **argv) {
   for (const std::string &doubt : verdict.doubts) fprintf(stderr, "warning: %s\n", doubt.c_str());
   if (!verdict.fault.empty()) return fail(verdict.fault);
   const std::string path = argv[optind];
-  return KEPO::GRV::writeFile(path, container.data(), container.size()) == 0 ? 0 : fail("cannot write " + path);
+  return replaceFile(path, container) ? 0 : fail("cannot write " + path);
 }
