@@ -1,17 +1,16 @@
 // What a description says of a network's classes and heads. The library takes all of this, and then finds nothing or
-// rubbish in every picture. Only for a description that it can load.
+// rubbish in every picture. Nodes that it can't load are passed over.
 #pragma once
 
-#include <map>
-
-#include "tools/description.h"
+#include "tools/network_check.h"
 
 namespace KEPO::GRV {
 
 // In one line; empty when nothing is seen.
 std::string faultOfClasses(const Description &description);
 
-// One line for each detector that leaves its boxes an unusual number of bins, by the channels of the network's blobs.
-std::vector<std::string> unusualBins(const Description &description, const std::map<std::string, int32_t> &channels);
+// By the shapes of the network's blobs: a line for each detector that leaves its boxes an unusual number of bins, and
+// for each whose heads go from coarse to fine.
+std::vector<std::string> doubtfulHeads(const Description &description, const BlobShapes &shapes);
 
 }  // namespace KEPO::GRV

@@ -33,6 +33,18 @@ bool areAlike(const std::string &a, const std::string &b) {
   return areSwapped || (own.size() == 1 && other.size() == 1);
 }
 
+// The library reads any list of up to three values, but two of them count as none.
+std::string faultOfColours(const Description &description) {
+  for (const json::Value *const node : description.nodesOf("Preproc")) {
+    for (const char *const path : {"param/mean", "param/norm"}) {
+      const json::Value *const value = find(*node, path);
+      if (!value || !value->IsArray() || value->Size() != 2) continue;
+      return "the node \"" + Description::nameOf(*node) + "\": \"" + path + "\" needs one value or three";
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 std::string faultOfKeys(const Description &description, const std::vector<yra::KeyRead> &reads) {
@@ -44,7 +56,7 @@ std::string faultOfKeys(const Description &description, const std::vector<yra::K
     return "the node \"" + name + "\": the library can't read its \"" + path + "\"" +
            (value->IsArray() ? "" : "; a list needs brackets, a text quotes, and a whole number no point");
   }
-  return {};
+  return faultOfColours(description);
 }
 
 std::vector<std::string> misspeltKeys(const Description &description, const std::vector<yra::KeyRead> &reads) {

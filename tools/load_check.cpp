@@ -13,6 +13,7 @@
 #include "models/include/zqyra_od_records.h"
 #include "models/src/os/OsBase.h"
 #include "platform/novatek/startup.h"
+#include "sdk/core/file.h"
 #include "sdk/core/load_fault.h"
 #include "sdk/core/stdout_redirect.h"
 #include "tools/program.h"
@@ -25,7 +26,7 @@ namespace {
 class MemoryFile {
  public:
   explicit MemoryFile(const char *label)
-      : file_(memfd_create(label, MFD_CLOEXEC)), path_("/proc/self/fd/" + std::to_string(file_)) {}
+      : file_(yra::keepOffStreams(memfd_create(label, MFD_CLOEXEC))), path_("/proc/self/fd/" + std::to_string(file_)) {}
   ~MemoryFile() { close(file_); }
   MemoryFile(const MemoryFile &) = delete;
   MemoryFile &operator=(const MemoryFile &) = delete;
@@ -75,26 +76,38 @@ bool loads(const std::string &path, const std::string &key, bool networksRunHere
          KEPO_GRV_Node_Control(engine, nullptr, NODE_CMD_NET_CHECK_SIZES, &unread) == KEPO_GRV_SOK;
 }
 
+// The file that every start of the library locks.
+bool isLockable() {
+  const int lock = file_lock();
+  if (lock >= 0) file_unlock(lock);
+  return lock >= 0;
+}
+
 }  // namespace
 
-std::string faultOfLoading(const std::string &container, const std::string &key, bool networksRunHere) {
+Loading tryLoading(const std::string &container, const std::string &key, bool networksRunHere) {
   const MemoryFile model("model"), log("log");
-  if (writeFile(model.path(), container.data(), container.size()) != 0) return "no memory to load the model";
+  if (writeFile(model.path(), container.data(), container.size()) != 0) {
+    return {{}, "a copy of the model needs memory and /proc"};
+  }
   yra::forgetLoadFault();
-  bool isStarted = false, isLoaded = false;
+  bool mayStart = false, isStarted = false, isLoaded = false;
   {
     const yra::StdoutRedirect redirect(log.path().c_str());
-    isStarted = IT_SDK_Init() == 0;  // first, since the core's memory service takes blocks from the chip
+    mayStart = isLockable();
+    isStarted = mayStart && IT_SDK_Init() == 0;  // first, since the core's memory service takes blocks from the chip
     if (isStarted) {
       isLoaded = yra::tools::withCore([&] { return loads(model.path(), key, networksRunHere); });
       IT_SDK_DeInit();
     }
   }
   if (isLoaded) return {};
-  if (const yra::LoadFault fault = yra::loadFault()) return fault.text;
+  if (!mayStart) return {{}, "/var/nova_file.lock can't be written"};
+  if (const yra::LoadFault fault = yra::loadFault()) return {fault.text, {}};
   std::string text;
   if (yra::tools::readFile(log.path(), text)) fputs(text.c_str(), stderr);
-  return isStarted ? "the library can't load this model" : "the library can't start: may it write /var/nova_file.lock?";
+  if (!isStarted) return {{}, "the library can't start"};
+  return {"the library can't load this model", {}};
 }
 
 }  // namespace KEPO::GRV

@@ -13,7 +13,7 @@ namespace {
 // An input or output of a network.
 struct Port {
   std::string name;
-  int32_t channels;
+  BlobShape shape;
 };
 
 struct Ports {
@@ -49,7 +49,7 @@ Ports portsOf(const std::string &blob) {
     memcpy(&tensor, blob.data() + sizeof header + i * sizeof tensor, sizeof tensor);
     (i < header.inputs ? ports.inputs : ports.outputs)
         .push_back({nvt::userName({tensor.name, strnlen(tensor.name, sizeof tensor.name)}),
-                    static_cast<int32_t>(tensor.channels)});
+                    {static_cast<int32_t>(tensor.channels), uint64_t{tensor.height} * tensor.width}});
   }
   return ports;
 }
@@ -104,18 +104,18 @@ bool areForStandIn(const std::vector<ModelNetwork> &networks) {
   return std::all_of(networks.begin(), networks.end(), [](const auto &network) { return isForStandIn(network.blob); });
 }
 
-std::map<std::string, int32_t> channelsOf(const std::vector<ModelNetwork> &networks, const Description &description) {
-  std::map<std::string, int32_t> channels;
+BlobShapes shapesOf(const std::vector<ModelNetwork> &networks, const Description &description) {
+  BlobShapes shapes;
   for (const ModelNetwork &network : networks) {
     const json::Value *const node = description.nodeNamed(network.name);
     const std::vector<Port> outputs = portsOf(network.blob).outputs;
     if (!node) continue;
     for (const auto &[blob, name] : Description::mappingsOf(*node, "param/map_output_name")) {
       const auto port = find(outputs, name);
-      if (port != outputs.end()) channels.emplace(blob, port->channels);
+      if (port != outputs.end()) shapes.emplace(blob, port->shape);
     }
   }
-  return channels;
+  return shapes;
 }
 
 }  // namespace KEPO::GRV

@@ -14,7 +14,13 @@ std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const Des
 
 bool areForStandIn(const std::vector<ModelNetwork> &networks);
 
+struct BlobShape {
+  int32_t channels;
+  uint64_t cells;
+};
+using BlobShapes = std::map<std::string, BlobShape>;
+
 // Of the blobs that the networks make, by the description's names.
-std::map<std::string, int32_t> channelsOf(const std::vector<ModelNetwork> &networks, const Description &description);
+BlobShapes shapesOf(const std::vector<ModelNetwork> &networks, const Description &description);
 
 }  // namespace KEPO::GRV

@@ -6,14 +6,13 @@
 
 #include <type_traits>
 
+#include "sdk/core/file.h"
 #include "sdk/core/sync.h"
 #include "sdk/core/utils_log.h"
 
 namespace yra {
 
 namespace {
-
-constexpr int kFirstOwn = STDERR_FILENO + 1;  // the lowest descriptor that is no standard stream's
 
 std::recursive_mutex turns;
 static_assert(std::is_trivially_destructible_v<std::recursive_mutex>);
@@ -26,11 +25,7 @@ Mutex descriptors;
 int openAtEnd(const char *path) {
   if (!path || !path[0]) return -1;
   const std::lock_guard<Mutex> guard(descriptors);
-  const int file = open(path, O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
-  if (file < 0 || file >= kFirstOwn) return file;
-  const int moved = fcntl(file, F_DUPFD_CLOEXEC, kFirstOwn);
-  close(file);
-  return moved;
+  return keepOffStreams(open(path, O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
 }
 
 thread_local FILE *fileOfThisThread = nullptr;

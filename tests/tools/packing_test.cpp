@@ -1,8 +1,13 @@
 // What the packer says of a model, by the description of a trained network that users start from.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <rapidjson/pointer.h>
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "tests/graph/support/model.h"
 #include "tests/tools/trained_network.h"
@@ -38,6 +43,13 @@ std::string edited(const std::string &nodes, const std::vector<Edit> &edits) {
   return text.GetString();
 }
 
+// A list for the template's classes, of which only the first is wanted.
+std::string forTheFirst(const char *value, const char *others) {
+  std::string list = std::string("[") + value;
+  for (int i = 1; i < 80; ++i) list += std::string(", ") + others;
+  return list + ']';
+}
+
 class Packing : public testing::Test {
  protected:
   void SetUp() override {
@@ -71,8 +83,11 @@ TEST_F(Packing, SaysNothingOfAGoodDescription) {
       {"a family without suppression", {{"/3/param/yolo_type", R"("v10")"}, {"/3/param/classes/nms_thresh", "[0.45]"}}},
       {"a class that is switched off", {{"/3/param/classes/activation_thresh/7", "1.0"}}},
       {"a default that the library prints", {{"/3/param/activate_type", R"("default")"}}},
-      {"all heads in another order",
-       {{"/3/bottom", R"(["head2", "head1", "head0"])"}, {"/4/param/detect", R"(["grid2", "grid1", "grid0"])"}}},
+      {"only the first class is wanted",
+       {{"/3/param/classes/activation_thresh", forTheFirst("0.25", "1.0")},
+        {"/3/param/classes/nms_thresh", "[0.45]"},
+        {"/4/param/classes/obj_type", "[1]"},
+        {"/4/param/classes/sub_type", "[0]"}}},
   };
   for (const auto &[what, edits] : cases) {
     for (const std::string &network : {network_, std::string("a network of the chip")}) {
@@ -117,8 +132,6 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
   const auto unread = [](const std::string &node, const std::string &key) {
     return node + "the library can't read its \"param/" + key + "\"";
   };
-  std::string percents = "[25";
-  for (int i = 1; i < 80; ++i) percents += ", 25";
   const std::string hint = "; a list needs brackets, a text quotes, and a whole number no point";
   const struct {
     std::vector<Edit> edits;
@@ -126,6 +139,8 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
   } cases[] = {
       {{{"/1/param/norm", "0.0039"}}, unread(prepare, "norm") + hint},
       {{{"/1/param/mean", "[0, 0, 0, 0]"}}, unread(prepare, "mean")},
+      {{{"/1/param/norm", "[0.0039, 0.0039]"}}, prepare + "\"param/norm\" needs one value or three"},
+      {{{"/1/param/mean", "[127, 127]"}}, prepare + "\"param/mean\" needs one value or three"},
       {{{"/4/param/detect", R"("grid0")"}}, unread(model, "detect") + hint},
       {{{"/3/param/classes/nms_thresh", "0.45"}}, unread(boxes, "classes/nms_thresh") + hint},
       {{{"/4/param/business_logic", "1.0"}}, unread(model, "business_logic") + hint},
@@ -133,8 +148,12 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
        boxes + "\"param/classes/nms_thresh\" covers 1 of 80 classes, and \"nms\" 1.0 suppresses nothing in the others"},
       {{{"/3/param/classes/nms_thresh", "[45]"}},
        boxes + "\"param/classes/nms_thresh\" covers 1 of 80 classes, and \"nms\" 1.0 suppresses nothing in the others"},
-      {{{"/3/param/classes/activation_thresh", percents + ']'}},
+      {{{"/3/param/classes/activation_thresh", forTheFirst("25", "25")}},
        boxes + "\"param/classes/activation_thresh\" lets nothing through: scores are fractions, not percent"},
+      {{{"/3/param/classes/nms_thresh", forTheFirst("45", "45")}},
+       boxes + "\"param/classes/nms_thresh\" suppresses nothing: overlaps are fractions, not percent"},
+      {{{"/3/param/classes/activation_thresh/79", "1.0"}, {"/4/param/classes/obj_type", "[1]"}},
+       model + "\"param/classes/obj_type\" covers 1 of 80 classes, and objects of the others are dropped"},
       {{{"/4/param/classes/obj_type/79", ""}},
        model + "\"param/classes/obj_type\" covers 79 of 80 classes, and objects of the others are dropped"},
       {{{"/4/param/classes/sub_type", "[1]"}},
@@ -164,6 +183,56 @@ TEST_F(Packing, DoubtsWhatMayBeMeant) {
     const Verdict verdict = check(network_, edited(nodes_, edits));
     EXPECT_EQ(verdict.fault, "");
     EXPECT_EQ(verdict.doubts, doubts);
+  }
+}
+
+// Only the shapes of the stand-in's networks can be seen.
+TEST_F(Packing, DoubtsHeadsThatGoFromCoarseToFine) {
+  const std::vector<Edit> cases[] = {
+      {{"/3/bottom", R"(["head2", "head1", "head0"])"}, {"/4/param/detect", R"(["grid2", "grid1", "grid0"])"}},
+      {{"/2/param/map_output_name/0", R"("head0:head2")"},
+       {"/2/param/map_output_name/2", R"("head2:head0")"},
+       {"/2/param/map_output_name/3", R"("grid0:head2")"},
+       {"/2/param/map_output_name/5", R"("grid2:head0")"}},
+  };
+  for (const std::vector<Edit> &edits : cases) {
+    const Verdict verdict = check(network_, edited(nodes_, edits));
+    EXPECT_EQ(verdict.fault, "");
+    EXPECT_EQ(verdict.doubts,
+              std::vector<std::string>{"the node \"drov_ox\": \"param/detect\" goes from coarse to fine heads; "
+                                       "\"coefficients\" must follow the same order"});
+    EXPECT_EQ(check("a network of the chip", edited(nodes_, edits)).doubts, std::vector<std::string>());
+  }
+}
+
+// Without the right to write the lock file, as on a build server.
+TEST_F(Packing, ReadsOnlyTheDescriptionWhereTheLibraryMayNotStart) {
+  bool isRefused = false;
+  std::thread([&] {
+    syscall(SYS_setfsuid, 65534);  // for this thread only
+    isRefused = open("/var/nova_file.lock", O_RDWR | O_CLOEXEC) < 0;
+    if (!isRefused) return;
+    for (const std::string &network : {network_, std::string("a network of the chip")}) {
+      const Verdict verdict = check(network, nodes_);
+      EXPECT_EQ(verdict.fault, "");
+      EXPECT_EQ(verdict.doubts,
+                std::vector<std::string>{"loading was not tried: /var/nova_file.lock can't be written"});
+      EXPECT_EQ(check(network, edited(nodes_, {{"/3/param/nms", ""}})).fault, "");
+      EXPECT_NE(check(network, edited(nodes_, {{"/4/param/classes/obj_type", "[1]"}})).fault, "");
+    }
+  }).join();
+  if (!isRefused) GTEST_SKIP() << "this user may write the lock file in any case";
+}
+
+TEST_F(Packing, NeedsNoStandardStreams) {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    fflush(stdout);
+    const int saved = fcntl(stream, F_DUPFD_CLOEXEC, 3);
+    close(stream);
+    const Verdict verdict = check(network_, nodes_);
+    dup2(saved, stream);
+    close(saved);
+    EXPECT_EQ(verdict.fault, "") << stream;
   }
 }
 
