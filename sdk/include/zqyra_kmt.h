@@ -615,8 +615,8 @@ typedef struct zqyra_kmt_alg_scene_t {
 } zqyra_kmt_alg_scene_t;
 
 /* Frees a camera's place and forgets its region filters and image information. Its results of the last synchronous call
-   are released; for its other frames the call waits up to 10 seconds, until their results are released, and then fails
-   with the camera kept. */
+   are released, and that call's list closes up, so no other thread may be reading it. For the camera's other frames the
+   call waits up to 10 seconds, until their results are released, and then fails with the camera kept. */
 typedef struct zqyra_kmt_enable_channel_t {
   zqyra_kmt_algorithm_t head;
   uint32_t reserved1;
