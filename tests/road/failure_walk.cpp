@@ -57,21 +57,31 @@ int exitStatus(int status) {
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
+// On a thread of its own, which gives back its working memory when it ends. That of a unit which has taken over from
+// one without memory would else count as lost.
+Outcome travel(const Road &road) {
+  Outcome outcome = Outcome::wrong;
+  std::thread([&] { outcome = road(); }).join();
+  return outcome;
+}
+
 // The blocks that the library keeps for good once it has been used.
 int keptBlocks(const Road &road) {
   const int before = failing_heap::liveBlocks();
-  const bool works = road() == Outcome::arrived && road() == Outcome::arrived;
+  const bool works = travel(road) == Outcome::arrived && travel(road) == Outcome::arrived;
   return works ? failing_heap::liveBlocks() - before : -1;
 }
 
 Verdict walk(const Road &road, int step, bool fromThereOn, int kept) {
   const int before = failing_heap::liveBlocks();
-  failing_heap::fail(step, fromThereOn);
-  const Outcome outcome = road();
+  const Outcome outcome = travel([&] {
+    failing_heap::fail(step, fromThereOn);
+    return road();
+  });
   if (!failing_heap::heal()) return outcome == Outcome::arrived ? kNothingFailed : kWrong;
   if (outcome == Outcome::wrong) return kWrong;
   if (!(nvt_host::usage() == nvt_host::Usage{})) return kChipNotIdle;
-  if (road() != Outcome::arrived) return kNoSecondWalk;
+  if (travel(road) != Outcome::arrived) return kNoSecondWalk;
   return failing_heap::liveBlocks() - before > kept ? kBlocksLost : kSound;
 }
 
