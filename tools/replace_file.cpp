@@ -56,10 +56,11 @@ bool isReplaceable(const std::string &path, const struct stat &older) {
   return older.st_nlink == 1 && getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0) <= 0;
 }
 
-// With the older file's owner and rights; false when the new one can't have them, or not the place.
+// With the older file's owner and rights; false when the new one can't have them, or not the place. Some folders give
+// their files an access list.
 bool takePlace(const std::string &fresh, const std::string &path, const struct stat &older) {
-  return chown(fresh.c_str(), older.st_uid, older.st_gid) == 0 && chmod(fresh.c_str(), older.st_mode & 07777) == 0 &&
-         rename(fresh.c_str(), path.c_str()) == 0;
+  return isReplaceable(fresh, older) && chown(fresh.c_str(), older.st_uid, older.st_gid) == 0 &&
+         chmod(fresh.c_str(), older.st_mode & 07777) == 0 && rename(fresh.c_str(), path.c_str()) == 0;
 }
 
 }  // namespace
@@ -73,7 +74,9 @@ bool replaceFile(const std::string &path, const std::string &content) {
   std::error_code error;
   const std::string target = fs::canonical(path, error);
   std::string fresh = target + ".XXXXXX";
-  const int made = isReplaceable(path, older) ? mkstemp(fresh.data()) : -1;
+  // A path through /proc may lead to another file when it is spelt out.
+  const bool isFound = fs::equivalent(path, target, error);
+  const int made = isFound && isReplaceable(path, older) ? mkstemp(fresh.data()) : -1;
   if (made < 0) return overwrite(path, older.st_size, content);
   close(made);
   const bool isWritten = write(fresh, content);
