@@ -86,7 +86,7 @@ TEST_F(Records, EachCarvedClassificationHasGroupsAndFeaturesOfItsOwn) {
   second.features[0].data[0] = 2.5;
   EXPECT_NE(printed([&] { return base_io_oc_input(input, 1, 1); }).find("id=77"), std::string::npos);
   for (const int level : {1, 10})
-    EXPECT_EQ(printed([&] { return base_io_oc_output(output, 1, level); }).find("2.5") != std::string::npos,
+    EXPECT_EQ(printed([&] { return base_io_oc_output(output, 1, level); }).find("2.500000\n") != std::string::npos,
               level == 10);
 }
 
