@@ -33,23 +33,24 @@ constexpr int kBuildNumber = 1539409;
 using Count = yra::env::NumberVariable;
 Count initCount("NOVA_HD_INIT_COUNT"), gfxCount("NOVA_GFX_INIT_COUNT"), countOwner("NOVA_INIT_PID");
 
-// Drawn anew by the system for each program that it executes. The C library keeps secrets in either half of the bytes,
-// so they are told only combined.
-uint32_t ownImage() {
+// The system draws these bytes anew for each program that it executes. They are read when this library is loaded, since
+// the runtime of another one may overwrite them later. The C library keeps secrets in either half, so they are told
+// only combined.
+const uint32_t ownImage = [] {
   uint32_t drawn[4] = {};
   if (const auto *const bytes = reinterpret_cast<const void *>(getauxval(AT_RANDOM)))
     memcpy(drawn, bytes, sizeof drawn);
   return drawn[0] ^ drawn[1] ^ drawn[2] ^ drawn[3];
-}
+}();
 
 // Older copies of this layer tell only the process.
 bool countsAreInherited() {
   char owner[64];
   yra::env::copy(countOwner.name, owner, sizeof owner);
   int pid = getpid();
-  uint32_t image = ownImage();
+  uint32_t image = ownImage;
   sscanf(owner, "%d %u", &pid, &image);
-  return pid != getpid() || image != ownImage();
+  return pid != getpid() || image != ownImage;
 }
 
 uint32_t readCount(const Count &variable) {
@@ -61,7 +62,7 @@ int writeCount(const char *function, Count &variable, uint32_t count) {
     yra::env::unset(initCount.name);
     yra::env::unset(gfxCount.name);
   }
-  if (!countOwner.set(getpid(), ownImage()) || !variable.set(count)) {
+  if (!countOwner.set(getpid(), ownImage) || !variable.set(count)) {
     NVT_ERROR_IN(function, "setenv %s failed !!!! s32Ret: %d\n\n", variable.name, -1);
     return -1;
   }

@@ -1,6 +1,7 @@
 #include "platform/novatek/startup.h"
 
 #include <gtest/gtest.h>
+#include <sys/auxv.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -168,6 +169,18 @@ TEST_F(Startup, AProgramStartedInPlaceOfAnotherStartsItsOwnServices) {
   if (WIFEXITED(status) && WEXITSTATUS(status) == kCannotExecute)
     GTEST_SKIP() << "this program can't be executed from here";
   EXPECT_EQ(status, 0);
+}
+
+// Some language runtimes clear the bytes that the system has drawn for the program.
+TEST_F(Startup, CountsOutliveTheProgramsRandomBytes) {
+  ASSERT_EQ(IT_SDK_Init(), 0);
+  auto *const bytes = reinterpret_cast<char *>(getauxval(AT_RANDOM));
+  const std::string drawn(bytes, 16);
+  memset(bytes, 0, drawn.size());
+  EXPECT_EQ(get_sdk_init_cnt(), 1u);
+  EXPECT_EQ(IT_SDK_DeInit(), 0);
+  EXPECT_EQ(nvt_host::usage().services, 0u);
+  drawn.copy(bytes, drawn.size());
 }
 
 TEST_F(Startup, CountsOfOlderCopiesInTheProcessAreShared) {
