@@ -5,7 +5,8 @@
 
 namespace yra::tools {
 
-// False when not all of it could be written. An older file is then as it was, and there is no new one.
+// An older file is written into, so it stays the one that others hold open, link to or mount. False when not all of the
+// content could be written: a full disk leaves an older file as it was, and no new one.
 bool replaceFile(const std::string &path, const std::string &content);
 
 }  // namespace yra::tools

@@ -70,6 +70,22 @@ TEST(ReplaceFile, KeepsTheOldOneUntilTheNewOneIsWhole) {
   EXPECT_EQ(files(), 4);
 }
 
+// A build script may have made a temporary file for the model, or hand over a descriptor.
+TEST(ReplaceFile, IsReadByWhoHoldsTheOldOneOpen) {
+  const std::string path = testing::TempDir() + "held" + std::to_string(getpid());
+  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+  for (const std::string &name : {path, "/dev/fd/" + std::to_string(file)}) {
+    for (const std::string model : {"model", "longer model", "short"}) {
+      EXPECT_TRUE(replaceFile(name, model)) << name;
+      char text[20] = {};
+      EXPECT_EQ(pread(file, text, sizeof text, 0), static_cast<ssize_t>(model.size())) << name;
+      EXPECT_EQ(text, model) << name;
+    }
+  }
+  close(file);
+  EXPECT_EQ(remove(path.c_str()), 0);
+}
+
 TEST(ReplaceFile, WritesIntoAPipe) {
   const std::string path = testing::TempDir() + "pipe" + std::to_string(getpid());
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
