@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "graph/src/utils/Utils.h"
+#include "algutils/include/colorspace.h"
+#include "graph/src/core/NodeDef.h"
 
 namespace KEPO::GRV {
 
@@ -33,12 +34,23 @@ bool areAlike(const std::string &a, const std::string &b) {
   return areSwapped || (own.size() == 1 && other.size() == 1);
 }
 
+// Whether the node normalises its pictures. Networks take 4:2:0 pictures as bytes, which stay as they are, and gray
+// ones as bytes or floats. In place, the node does nothing.
+bool isNormalising(const std::vector<ModelNetwork> &networks, const Description &description, const json::Value &node) {
+  const CPreprocNodeDef preproc(node);
+  if (preproc.m_top.empty() || preproc.m_top == preproc.m_bottom) return false;
+  const uint32_t colorSpace = convertStrToCs(preproc.m_color_space);
+  if (colorSpace == ZQYRA_COLORSPACE_GRAY) return takesFloats(networks, description, preproc.m_top[0]);
+  return !yra::isZqyraYuv420(colorSpace);
+}
+
 // The library reads any list of up to three values, but two of them count as none.
-std::string faultOfColours(const Description &description) {
+std::string faultOfColours(const std::vector<ModelNetwork> &networks, const Description &description) {
   for (const json::Value *const node : description.nodesOf("Preproc")) {
     for (const char *const path : {"param/mean", "param/norm"}) {
       const json::Value *const value = find(*node, path);
       if (!value || !value->IsArray() || value->Size() != 2) continue;
+      if (!isNormalising(networks, description, *node)) continue;
       return "the node \"" + Description::nameOf(*node) + "\": \"" + path + "\" needs one value or three";
     }
   }
@@ -47,7 +59,8 @@ std::string faultOfColours(const Description &description) {
 
 }  // namespace
 
-std::string faultOfKeys(const Description &description, const std::vector<yra::KeyRead> &reads) {
+std::string faultOfKeys(const std::vector<ModelNetwork> &networks, const Description &description,
+                        const std::vector<yra::KeyRead> &reads) {
   for (const auto &[key, usable] : usableKeys(reads)) {
     const auto &[name, path] = key;
     const json::Value *const node = usable ? nullptr : description.nodeNamed(name);
@@ -56,7 +69,7 @@ std::string faultOfKeys(const Description &description, const std::vector<yra::K
     return "the node \"" + name + "\": the library can't read its \"" + path + "\"" +
            (value->IsArray() ? "" : "; a list needs brackets, a text quotes, and a whole number no point");
   }
-  return faultOfColours(description);
+  return faultOfColours(networks, description);
 }
 
 std::vector<std::string> misspeltKeys(const Description &description, const std::vector<yra::KeyRead> &reads) {

@@ -14,6 +14,7 @@ namespace {
 struct Port {
   std::string name;
   BlobShape shape;
+  uint32_t format;
 };
 
 struct Ports {
@@ -49,7 +50,8 @@ Ports portsOf(const std::string &blob) {
     memcpy(&tensor, blob.data() + sizeof header + i * sizeof tensor, sizeof tensor);
     (i < header.inputs ? ports.inputs : ports.outputs)
         .push_back({nvt::userName({tensor.name, strnlen(tensor.name, sizeof tensor.name)}),
-                    {static_cast<int32_t>(tensor.channels), uint64_t{tensor.height} * tensor.width}});
+                    {static_cast<int32_t>(tensor.channels), uint64_t{tensor.height} * tensor.width},
+                    tensor.format});
   }
   return ports;
 }
@@ -102,6 +104,20 @@ std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const Des
 
 bool areForStandIn(const std::vector<ModelNetwork> &networks) {
   return std::all_of(networks.begin(), networks.end(), [](const auto &network) { return isForStandIn(network.blob); });
+}
+
+bool takesFloats(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob) {
+  for (const ModelNetwork &network : networks) {
+    const json::Value *const node = description.nodeNamed(network.name);
+    const std::vector<Port> inputs = portsOf(network.blob).inputs;
+    if (!node) continue;
+    for (const Mapping &mapping : Description::mappingsOf(*node, "param/map_input_name")) {
+      const auto port = find(inputs, mapping.name);
+      if (mapping.blob != blob || port == inputs.end()) continue;
+      if (nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, port->format)) return true;
+    }
+  }
+  return false;
 }
 
 BlobShapes shapesOf(const std::vector<ModelNetwork> &networks, const Description &description) {

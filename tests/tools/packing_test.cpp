@@ -11,6 +11,7 @@
 
 #include "tests/graph/support/model.h"
 #include "tests/tools/trained_network.h"
+#include "tools/key_check.h"
 #include "tools/model_check.h"
 #include "tools/onnx_blob.h"
 #include "tools/program.h"
@@ -163,6 +164,38 @@ TEST_F(Packing, RefusesWhatTheLibraryWouldPassOver) {
                "network"},
   };
   for (const auto &[edits, fault] : cases) EXPECT_EQ(check(network_, edited(nodes_, edits)).fault, fault);
+}
+
+// Networks that take a picture as it is need no factors, so wrong ones do no harm.
+TEST_F(Packing, RefusesTwoFactorsWherePicturesAreNormalised) {
+  const std::string chips = "a network of the chip";
+  const auto taking = [](uint32_t format) {
+    nvt_host::Blob blob;
+    blob.inputTensors = {{"images", format, 1, 320, 320}};
+    return nvt_host::writeBlob(blob);
+  };
+  const struct {
+    const char *colorSpace, *top;
+    std::string network;
+    bool isRefused;
+  } cases[] = {
+      {"nv12", "input", taking(NVT_PIXEL_NV12), false},
+      {"nv12", "input", chips, false},
+      {"gray", "input", taking(NVT_PIXEL_Y8), false},
+      {"gray", "input", chips, false},
+      {"gray", "input", taking(NVT_PIXEL_FLOAT32), true},
+      {"bgr", "input", chips, true},
+      {"bgr", "picture", chips, false},  // in place
+  };
+  const auto quoted = [](const std::string &text) { return '"' + text + '"'; };
+  for (const auto &[colorSpace, top, network, isRefused] : cases) {
+    for (const char *const factors : {"mean", "norm"}) {
+      const KEPO::GRV::Description description(edited(nodes_, {{"/1/param/color_space", quoted(colorSpace)},
+                                                               {"/1/top/0", quoted(top)},
+                                                               {std::string("/1/param/") + factors, "[16, 128]"}}));
+      EXPECT_EQ(faultOfKeys({{"network", network}}, description, {}).empty(), !isRefused) << colorSpace;
+    }
+  }
 }
 
 TEST_F(Packing, DoubtsWhatMayBeMeant) {
