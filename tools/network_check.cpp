@@ -78,6 +78,21 @@ std::string faultOfNetwork(const ModelNetwork &network, const json::Value &node)
   return "the network " + network.name + " is a bare ONNX file: wrap it with wrap_onnx first";
 }
 
+// Visits the networks' inputs or outputs, each with the blob that the description maps it to.
+template <class Visit>
+void forEachPort(const std::vector<ModelNetwork> &networks, const Description &description, const char *mappings,
+                 std::vector<Port> Ports::*side, Visit visit) {
+  for (const ModelNetwork &network : networks) {
+    const json::Value *const node = description.nodeNamed(network.name);
+    const Ports ports = portsOf(network.blob);
+    if (!node) continue;
+    for (const auto &[blob, name] : Description::mappingsOf(*node, mappings)) {
+      const auto port = find(ports.*side, name);
+      if (port != (ports.*side).end()) visit(blob, *port);
+    }
+  }
+}
+
 }  // namespace
 
 std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const Description &description) {
@@ -107,30 +122,17 @@ bool areForStandIn(const std::vector<ModelNetwork> &networks) {
 }
 
 bool takesFloats(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob) {
-  for (const ModelNetwork &network : networks) {
-    const json::Value *const node = description.nodeNamed(network.name);
-    const std::vector<Port> inputs = portsOf(network.blob).inputs;
-    if (!node) continue;
-    for (const Mapping &mapping : Description::mappingsOf(*node, "param/map_input_name")) {
-      const auto port = find(inputs, mapping.name);
-      if (mapping.blob != blob || port == inputs.end()) continue;
-      if (nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, port->format)) return true;
-    }
-  }
-  return false;
+  bool isFound = false;
+  forEachPort(networks, description, "param/map_input_name", &Ports::inputs, [&](const auto &own, const Port &port) {
+    isFound |= own == blob && nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, port.format);
+  });
+  return isFound;
 }
 
 BlobShapes shapesOf(const std::vector<ModelNetwork> &networks, const Description &description) {
   BlobShapes shapes;
-  for (const ModelNetwork &network : networks) {
-    const json::Value *const node = description.nodeNamed(network.name);
-    const std::vector<Port> outputs = portsOf(network.blob).outputs;
-    if (!node) continue;
-    for (const auto &[blob, name] : Description::mappingsOf(*node, "param/map_output_name")) {
-      const auto port = find(outputs, name);
-      if (port != outputs.end()) shapes.emplace(blob, port->shape);
-    }
-  }
+  forEachPort(networks, description, "param/map_output_name", &Ports::outputs,
+              [&](const auto &blob, const Port &port) { shapes.emplace(blob, port.shape); });
   return shapes;
 }
 
