@@ -6,7 +6,8 @@
 namespace yra::tools {
 
 // An older file is written into, so it stays the one that others hold open, link to or mount. False when not all of the
-// content could be written: a full disk leaves an older file as it was, and no new one.
+// content could be written: a full disk leaves no new file, and an older one as it was, unless the file system copies
+// what is overwritten.
 bool replaceFile(const std::string &path, const std::string &content);
 
 }  // namespace yra::tools
