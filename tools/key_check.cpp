@@ -4,7 +4,8 @@
 #include <map>
 
 #include "algutils/include/colorspace.h"
-#include "graph/src/core/NodeDef.h"
+#include "graph/src/utils/Datatype.h"
+#include "graph/src/utils/Utils.h"
 
 namespace KEPO::GRV {
 
@@ -34,13 +35,17 @@ bool areAlike(const std::string &a, const std::string &b) {
   return areSwapped || (own.size() == 1 && other.size() == 1);
 }
 
-// Whether the node normalises its pictures. Networks take 4:2:0 pictures as bytes, which stay as they are, and gray
-// ones as bytes or floats. In place, the node does nothing.
+// Whether the node normalises its pictures. It does nothing in place, nor to bytes that a network takes as a picture:
+// always in 4:2:0, and perhaps in gray.
 bool isNormalising(const std::vector<ModelNetwork> &networks, const Description &description, const json::Value &node) {
-  const CPreprocNodeDef preproc(node);
-  if (preproc.m_top.empty() || preproc.m_top == preproc.m_bottom) return false;
-  const uint32_t colorSpace = convertStrToCs(preproc.m_color_space);
-  if (colorSpace == ZQYRA_COLORSPACE_GRAY) return takesFloats(networks, description, preproc.m_top[0]);
+  std::vector<std::string> bottom, top;
+  std::string colors;
+  UtilsFunc().get_value(node, "bottom", bottom);
+  UtilsFunc().get_value(node, "top", top);
+  UtilsFunc().get_value(node, "param/color_space", colors);
+  if (top.empty() || top == bottom) return false;
+  const uint32_t colorSpace = convertStrToCs(colors);
+  if (colorSpace == ZQYRA_COLORSPACE_GRAY) return !mayTakeBytes(networks, description, top[0]);
   return !yra::isZqyraYuv420(colorSpace);
 }
 

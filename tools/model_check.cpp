@@ -18,11 +18,11 @@ Verdict checkModel(const std::vector<ModelNetwork> &networks, const std::string 
   const Loading loading = tryLoading(container, key, areForStandIn(networks));
   yra::keyReads = nullptr;
 
-  const yra::StdoutRedirect quiet("/dev/null");  // nodes tell of their defaults whenever they are read
   // A key that counts as absent may be what keeps the model from loading.
   Verdict verdict{faultOfKeys(networks, description, reads), misspeltKeys(description, reads)};
   if (verdict.fault.empty()) verdict.fault = loading.fault;
   if (!loading.obstacle.empty()) verdict.doubts.push_back("loading was not tried: " + loading.obstacle);
+  const yra::StdoutRedirect quiet("/dev/null");  // nodes tell of their defaults whenever they are read
   if (verdict.fault.empty()) verdict.fault = faultOfClasses(description);
   if (!verdict.fault.empty()) return verdict;
   for (std::string &line : doubtfulHeads(description, shapesOf(networks, description))) {

@@ -121,12 +121,12 @@ bool areForStandIn(const std::vector<ModelNetwork> &networks) {
   return std::all_of(networks.begin(), networks.end(), [](const auto &network) { return isForStandIn(network.blob); });
 }
 
-bool takesFloats(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob) {
-  bool isFound = false;
+bool mayTakeBytes(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob) {
+  bool takesBytes = !areForStandIn(networks);
   forEachPort(networks, description, "param/map_input_name", &Ports::inputs, [&](const auto &own, const Port &port) {
-    isFound |= own == blob && nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, port.format);
+    takesBytes |= own == blob && !nvt::NpuBlobs::isFloatBuffer(nvt::Side::Input, port.format);
   });
-  return isFound;
+  return takesBytes;
 }
 
 BlobShapes shapesOf(const std::vector<ModelNetwork> &networks, const Description &description) {

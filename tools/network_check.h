@@ -14,8 +14,9 @@ std::string faultOfNetworks(const std::vector<ModelNetwork> &networks, const Des
 
 bool areForStandIn(const std::vector<ModelNetwork> &networks);
 
-// Whether a network is seen to take this blob of the description as floats, not as a picture's bytes.
-bool takesFloats(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob);
+// Whether a network may take this blob of the description as a picture's bytes, not as floats. The chip's own, which
+// can't be looked into, always may.
+bool mayTakeBytes(const std::vector<ModelNetwork> &networks, const Description &description, const std::string &blob);
 
 struct BlobShape {
   int32_t channels;

@@ -184,6 +184,7 @@ TEST_F(Packing, RefusesTwoFactorsWherePicturesAreNormalised) {
       {"gray", "input", taking(NVT_PIXEL_Y8), false},
       {"gray", "input", chips, false},
       {"gray", "input", taking(NVT_PIXEL_FLOAT32), true},
+      {"gray", "part", taking(NVT_PIXEL_FLOAT32), true},  // which another node turns into the input
       {"bgr", "input", chips, true},
       {"bgr", "picture", chips, false},  // in place
   };
