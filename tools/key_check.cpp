@@ -35,8 +35,8 @@ bool areAlike(const std::string &a, const std::string &b) {
   return areSwapped || (own.size() == 1 && other.size() == 1);
 }
 
-// Whether the node normalises its pictures. It does nothing in place, nor to bytes that a network takes as a picture:
-// always in 4:2:0, and perhaps in gray.
+// Whether the node normalises its pictures. In place it does nothing. Networks take 4:2:0 pictures as bytes, which are
+// not normalised, and gray ones as bytes or floats.
 bool isNormalising(const std::vector<ModelNetwork> &networks, const Description &description, const json::Value &node) {
   std::vector<std::string> bottom, top;
   std::string colors;
