@@ -43,6 +43,16 @@ void store(uint8_t *address, T value) {
   memcpy(address, &value, sizeof value);
 }
 
+// The lanes of a and of b behind them, in the order given: shuffle<0, 4, 1, 5>(a, b) of two vectors of four.
+template <int... kLane, class Vector>
+[[gnu::always_inline]] inline Vector shuffle(Vector a, Vector b) {
+#if defined(__clang__)  // which builds the fuzz targets
+  return __builtin_shufflevector(a, b, kLane...);
+#else  // GCC has the other one from version 12 on
+  return __builtin_shuffle(a, b, decltype(a == b){kLane...});
+#endif
+}
+
 // condition ? yes : no. Where one such choice follows another, GCC makes a branch of each and vectorises every path
 // through them, which costs more than twice as much. It leaves masks as they are.
 template <class Float>

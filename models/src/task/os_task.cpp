@@ -245,7 +245,8 @@ int drov_ox_model_os_init(drov_ox_model_t *model, drov_ox_inout_t *in_out) {
     *slot.pic_v2 = *pic_v2;
     DROV_CALL(
         base_conver_debug_roi(&roi, pic_v2->image_info.width, pic_v2->image_info.height, slot.roi_rect, &slot.roi_nr));
-    model->output[j] = {"os", static_cast<zqyra_alg_os_output_t *>(in_out->output) + in_out->start + j};
+    model->output[j] =
+        drov_ox_output_entry_t{"os", static_cast<zqyra_alg_os_output_t *>(in_out->output) + in_out->start + j};
   }
   return 0;
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <memory>
 #include <mutex>
+#include <type_traits>
 #include <vector>
 
 #include "sdk/core/core.h"
@@ -38,7 +39,7 @@ struct Row {
 };
 
 Row heapRow() {
-  return {"Default", ZQYRA_SDK_MEMORY_TYPE_HOST_CPU, yra::heapUsage(), sinceShown(heapShownMs)};
+  return Row{"Default", ZQYRA_SDK_MEMORY_TYPE_HOST_CPU, yra::heapUsage(), sinceShown(heapShownMs)};
 }
 
 Row subRow(Sub &sub) {
@@ -53,12 +54,17 @@ void printRow(const char *name, const char *type, const yra::MemUsage &usage, ui
 }
 
 void printLibraryHeap() {
-  const struct mallinfo2 info = mallinfo2();
+#if __GLIBC_PREREQ(2, 33)
+  const auto info = mallinfo2();
+#else  // ints, which hold up to 4 GB without their sign
+  const auto info = mallinfo();
+#endif
+  const auto figure = [](auto value) -> size_t { return std::make_unsigned_t<decltype(value)>(value); };
   LOG_TABLE("--------------C Library Stats Start -----------------\n");
-  LOG_TABLE("system bytes     = %10zu\n", info.arena + info.hblkhd);
-  LOG_TABLE("in use bytes     = %10zu\n", info.uordblks + info.hblkhd);
-  LOG_TABLE("free bytes       = %10zu\n", info.fordblks);
-  LOG_TABLE("mmap regions     = %10zu\n", info.hblks);
+  LOG_TABLE("system bytes     = %10zu\n", figure(info.arena) + figure(info.hblkhd));
+  LOG_TABLE("in use bytes     = %10zu\n", figure(info.uordblks) + figure(info.hblkhd));
+  LOG_TABLE("free bytes       = %10zu\n", figure(info.fordblks));
+  LOG_TABLE("mmap regions     = %10zu\n", figure(info.hblks));
   LOG_TABLE("--------------C Library Stats End -------------------\n");
 }
 

@@ -80,14 +80,14 @@ Uint4 toFixed4(Float4 value) {
 
 // Lane j of vector i becomes lane i of vector j.
 inline void transpose(Float4 (&v)[4]) {
-  const Float4 low01 = __builtin_shufflevector(v[0], v[1], 0, 4, 1, 5);
-  const Float4 high01 = __builtin_shufflevector(v[0], v[1], 2, 6, 3, 7);
-  const Float4 low23 = __builtin_shufflevector(v[2], v[3], 0, 4, 1, 5);
-  const Float4 high23 = __builtin_shufflevector(v[2], v[3], 2, 6, 3, 7);
-  v[0] = __builtin_shufflevector(low01, low23, 0, 1, 4, 5);
-  v[1] = __builtin_shufflevector(low01, low23, 2, 3, 6, 7);
-  v[2] = __builtin_shufflevector(high01, high23, 0, 1, 4, 5);
-  v[3] = __builtin_shufflevector(high01, high23, 2, 3, 6, 7);
+  const Float4 low01 = shuffle<0, 4, 1, 5>(v[0], v[1]);
+  const Float4 high01 = shuffle<2, 6, 3, 7>(v[0], v[1]);
+  const Float4 low23 = shuffle<0, 4, 1, 5>(v[2], v[3]);
+  const Float4 high23 = shuffle<2, 6, 3, 7>(v[2], v[3]);
+  v[0] = shuffle<0, 1, 4, 5>(low01, low23);
+  v[1] = shuffle<2, 3, 6, 7>(low01, low23);
+  v[2] = shuffle<0, 1, 4, 5>(high01, high23);
+  v[3] = shuffle<2, 3, 6, 7>(high01, high23);
 }
 
 }  // namespace yra::float4

@@ -86,7 +86,7 @@ constexpr uint8_t sourceByte(int byte) {
 
 template <uint32_t kFrom, uint32_t kTo, int... kByte>
 Bytes reorder(Bytes in, std::integer_sequence<int, kByte...>) {
-  return __builtin_shufflevector(in, Bytes{}, sourceByte<kFrom, kTo>(kByte)...);
+  return yra::shuffle<sourceByte<kFrom, kTo>(kByte)...>(in, Bytes{});
 }
 
 // Whole vectors are read and written; of 5 pixels in 16 bytes the last byte is overwritten by the next ones.
@@ -112,7 +112,7 @@ void reorderPacked(const Job &job) {
 // The 16 bytes from kFirst on, of 16 grey pixels that have three bytes each.
 template <int kFirst, int... kByte>
 Bytes tripled(Bytes gray, std::integer_sequence<int, kByte...>) {
-  return __builtin_shufflevector(gray, gray, (kFirst + kByte) / 3 ...);
+  return yra::shuffle<(kFirst + kByte) / 3 ...>(gray, gray);
 }
 
 void replicate(const Job &job) {

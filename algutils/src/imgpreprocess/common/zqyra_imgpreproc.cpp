@@ -98,7 +98,7 @@ int ZQYRA_ImagePreProcGetVersion(zqyra_image_version_tag *version) {
     }
     return -1;
   }
-  *version = {520, kRevision, "", __DATE__, __TIME__};
+  *version = zqyra_image_version_tag{520, kRevision, "", __DATE__, __TIME__};
   snprintf(version->name, sizeof version->name, "vorpane v%s", "1.1.0.r1539239");
   return 0;
 }

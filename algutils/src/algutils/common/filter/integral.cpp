@@ -17,18 +17,17 @@ int addBlocks(const uint8_t *pixels, const uint32_t *above, uint32_t *sums, int 
   int x = 0;
   for (; x <= cols - 8; x += 8) {
     const auto bytes = bitCast<Bytes>(Pair{load<uint64_t>(pixels + x), 0});
-    auto words =
-        bitCast<Words>(__builtin_shufflevector(bytes, Bytes{}, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23));
-    words += __builtin_shufflevector(kZero, words, 7, 8, 9, 10, 11, 12, 13, 14);
-    words += __builtin_shufflevector(kZero, words, 6, 7, 8, 9, 10, 11, 12, 13);
-    words += __builtin_shufflevector(kZero, words, 4, 5, 6, 7, 8, 9, 10, 11);
-    const Longs halves[] = {before + bitCast<Longs>(__builtin_shufflevector(words, kZero, 0, 8, 1, 9, 2, 10, 3, 11)),
-                            before + bitCast<Longs>(__builtin_shufflevector(words, kZero, 4, 12, 5, 13, 6, 14, 7, 15))};
+    auto words = bitCast<Words>(shuffle<0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23>(bytes, Bytes{}));
+    words += shuffle<7, 8, 9, 10, 11, 12, 13, 14>(kZero, words);
+    words += shuffle<6, 7, 8, 9, 10, 11, 12, 13>(kZero, words);
+    words += shuffle<4, 5, 6, 7, 8, 9, 10, 11>(kZero, words);
+    const Longs halves[] = {before + bitCast<Longs>(shuffle<0, 8, 1, 9, 2, 10, 3, 11>(words, kZero)),
+                            before + bitCast<Longs>(shuffle<4, 12, 5, 13, 6, 14, 7, 15>(words, kZero))};
     for (int k = 0; k < 2; ++k) {
       const auto upper = load<Longs>(reinterpret_cast<const uint8_t *>(above + x + 4 * k));
       store(reinterpret_cast<uint8_t *>(sums + x + 4 * k), upper + halves[k]);
     }
-    before = __builtin_shufflevector(halves[1], halves[1], 3, 3, 3, 3);
+    before = shuffle<3, 3, 3, 3>(halves[1], halves[1]);
   }
   running = before[0];
   return x;

@@ -18,7 +18,7 @@ constexpr auto kLanes = std::make_integer_sequence<int, kBytes>();
 // over.
 template <int kUnit, int... kLane>
 Bytes reversed(Bytes v, std::integer_sequence<int, kLane...>) {
-  return __builtin_shufflevector(v, v, (2 * kBytes - kUnit * (kLane / kUnit + 1) + kLane % kUnit) % kBytes...);
+  return shuffle<(2 * kBytes - kUnit * (kLane / kUnit + 1) + kLane % kUnit) % kBytes...>(v, v);
 }
 
 template <int kUnit>
@@ -35,8 +35,7 @@ void reverseRow(const uint8_t *src, uint8_t *dst, int64_t count) {
 // The units of one half of a and b, in turn.
 template <int kUnit, int kHalf, int... kLane>
 Bytes interleaved(Bytes a, Bytes b, std::integer_sequence<int, kLane...>) {
-  return __builtin_shufflevector(
-      a, b, kLane / kUnit % 2 * kBytes + kHalf * kBytes / 2 + kLane / kUnit / 2 * kUnit + kLane % kUnit...);
+  return shuffle<kLane / kUnit % 2 * kBytes + kHalf * kBytes / 2 + kLane / kUnit / 2 * kUnit + kLane % kUnit...>(a, b);
 }
 
 // The side of the squares that are transposed at once.

@@ -11,6 +11,7 @@ namespace {
 using yra::load;
 using yra::MatrixWindow;
 using yra::SharedAxis;
+using yra::shuffle;
 using yra::store;
 
 constexpr int64_t kWord = sizeof(uint32_t);
@@ -18,8 +19,8 @@ constexpr int64_t kSide = 4;
 using Words = uint32_t __attribute__((vector_size(kSide * kWord)));
 
 void transposeSquare(const uint8_t *src, int64_t srcStep, uint8_t *dst, int64_t dstStep) {
-  const auto left = [](Words a, Words b) { return __builtin_shufflevector(a, b, 0, 4, 1, 5); };
-  const auto right = [](Words a, Words b) { return __builtin_shufflevector(a, b, 2, 6, 3, 7); };
+  const auto left = [](Words a, Words b) { return shuffle<0, 4, 1, 5>(a, b); };
+  const auto right = [](Words a, Words b) { return shuffle<2, 6, 3, 7>(a, b); };
   const auto row = [=](int y) { return load<Words>(src + y * srcStep); };
   const Words evenLeft = left(row(0), row(2)), evenRight = right(row(0), row(2));
   const Words oddLeft = left(row(1), row(3)), oddRight = right(row(1), row(3));

@@ -44,7 +44,7 @@ struct Order {
 // The lanes from kFirst on of two vectors side by side.
 template <int kFirst, class Vector, int... kLane>
 Vector extract(Vector a, Vector b, std::integer_sequence<int, kLane...>) {
-  return __builtin_shufflevector(a, b, (kFirst + kLane)...);
+  return shuffle<(kFirst + kLane)...>(a, b);
 }
 
 // For each lane of the middle block, the value kDistance columns to its right.

@@ -13,6 +13,7 @@ using namespace yra::float4;
 using namespace yra::resize;
 using yra::load;
 using yra::MatrixWindow;
+using yra::shuffle;
 
 constexpr int64_t kPrefetched = 320;
 
@@ -48,8 +49,8 @@ void blendRow(const uint8_t *top, const uint8_t *bottom, float wy, const Taps co
   for (; x + 4 <= count; x += 4) {
     const uint32_t *const at = columns.offsets + x;
     const Float4 low = down(at[0], at[1]), high = down(at[2], at[3]), wx = loadFloat4(columns.weights + x);
-    const Float4 left = __builtin_shufflevector(low, high, 0, 2, 4, 6);
-    const Float4 right = __builtin_shufflevector(low, high, 1, 3, 5, 7);
+    const Float4 left = shuffle<0, 2, 4, 6>(low, high);
+    const Float4 right = shuffle<1, 3, 5, 7>(low, high);
     storeFloat4(reinterpret_cast<float *>(dst) + x, fma4(right, 1 - wx, left * wx));
   }
   for (; x < count; ++x) {

@@ -2,7 +2,6 @@
 #include "algutils/include/inner/algutils/AlgUtilsACCUnit.h"
 
 #if defined(__aarch64__)
-#include <arm_acle.h>
 #include <asm/hwcap.h>
 #include <sys/auxv.h>
 
@@ -39,23 +38,24 @@ uint32_t shiftOverStream(uint32_t crc) {
   return shifted;
 }
 
-// Each instruction waits for the one before it, so long buffers go as two streams side by side.
+// Each instruction waits for the one before it, so long buffers go as two streams side by side. The built-in functions
+// are those behind <arm_acle.h>, which GCC 9 can't read as C++.
 [[gnu::target("+crc")]] uint32_t addBytes(uint32_t crc, const uint8_t *at, uint64_t left) {
-  for (; left > 0 && reinterpret_cast<uintptr_t>(at) % kWord != 0; --left) crc = __crc32b(crc, *at++);
+  for (; left > 0 && reinterpret_cast<uintptr_t>(at) % kWord != 0; --left) crc = __builtin_aarch64_crc32b(crc, *at++);
   for (; left >= 2 * kStream; left -= 2 * kStream, at += kStream) {
     uint32_t second = 0;
     for (const uint8_t *const end = at + kStream; at != end; at += kLine) {
       __builtin_prefetch(at + kStream + kLine);
       for (uint64_t i = 0; i < kLine; i += kWord) {
-        crc = __crc32d(crc, yra::load<uint64_t>(at + i));
-        second = __crc32d(second, yra::load<uint64_t>(at + kStream + i));
+        crc = __builtin_aarch64_crc32x(crc, yra::load<uint64_t>(at + i));
+        second = __builtin_aarch64_crc32x(second, yra::load<uint64_t>(at + kStream + i));
       }
     }
     crc = shiftOverStream(crc) ^ second;
   }
 #pragma GCC unroll 8
-  for (; left >= kWord; left -= kWord, at += kWord) crc = __crc32d(crc, yra::load<uint64_t>(at));
-  for (; left > 0; --left) crc = __crc32b(crc, *at++);
+  for (; left >= kWord; left -= kWord, at += kWord) crc = __builtin_aarch64_crc32x(crc, yra::load<uint64_t>(at));
+  for (; left > 0; --left) crc = __builtin_aarch64_crc32b(crc, *at++);
   return crc;
 }
 

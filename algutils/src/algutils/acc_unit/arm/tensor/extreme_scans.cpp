@@ -55,8 +55,8 @@ struct Lanes {
   // The position of the best of all four, of which none is NaN.
   uint32_t winner() const {
     Lanes all = *this;
-    all.offer(__builtin_shufflevector(all.values, all.values, 2, 3, 0, 1), positions);
-    all.offer(__builtin_shufflevector(all.values, all.values, 1, 0, 3, 2), positions);
+    all.offer(shuffle<2, 3, 0, 1>(all.values, all.values), positions);
+    all.offer(shuffle<1, 0, 3, 2>(all.values, all.values), positions);
     const Uint4 holdsBest = Uint4(values == all.values);
     const Uint4 at = Rule::takesLast ? positions & holdsBest : positions | ~holdsBest;
 #if defined(__ARM_NEON)
