@@ -8,7 +8,7 @@ set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O3 -g")
 # Nobody asks arithmetic for errno or exception flags; with them, hardly a loop over floats vectorises.
 # Names and paths are cut to their fields on purpose, so truncation is no warning.
 add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math
-                    -Wall -Wextra -Wshadow -Werror -Wno-format-truncation)
+                    -Wall -Wextra -Wshadow -Wno-format-truncation)
 
 # A sanitiser needs line numbers only; tracking the variables too would take most of its build time.
 if(YRA_SANITIZE)

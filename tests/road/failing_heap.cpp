@@ -78,6 +78,13 @@ int failing_heap::liveBlocks() {
 #endif
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// The loader keeps some blocks to the end. The sanitiser knows its calls, but not through this file.
+REPLACES const char *__lsan_default_suppressions() {
+  return "leak:ld-linux";
+}
+#endif
+
 REPLACES void *malloc(size_t size) noexcept {
   return take([=]() UNCHECKED { return REAL(malloc)(size); });
 }

@@ -1,6 +1,7 @@
 // From a model file to numbers and back to a stopped library, when memory runs out and when the process exits.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 

@@ -1,5 +1,6 @@
 // The sample model up to its boxes. Since its network looks at the picture, this also shows that the YOLO node undoes
 // just what the pre-processing did.
+#include <algorithm>
 #include <set>
 
 #include "algutils/include/records/network.h"

@@ -121,8 +121,8 @@ void CInferenceNodeDef::dump_kind_params() const {
   printf("wetght size\t:0x%llx\n", static_cast<unsigned long long>(m_weight_size));
   printf("batch size\t:%d\n", m_batch_size);
   printf("infer datatype\t:%s\n", m_infer_type.c_str());
-  for (const auto &[label, map] : {std::make_pair("map input name\t:", &m_map_input_name),
-                                   std::make_pair("map output name\t:", &m_map_output_name)}) {
+  for (const auto &[label, map] :
+       {std::pair{"map input name\t:", &m_map_input_name}, std::pair{"map output name\t:", &m_map_output_name}}) {
     printf("%s", label);
     for (const auto &[blob, names] : *map) {
       for (const std::string &name : names) printf("%s -> %s,  ", blob.c_str(), name.c_str());

@@ -1,6 +1,7 @@
 // Contexts: the platform's configuration and its switches.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 
 #include "graph/include/kepo_grv.h"

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "algutils/include/fyn_inference.h"
 #include "graph/src/utils/Datatype.h"
 #include "graph/src/utils/Env.h"

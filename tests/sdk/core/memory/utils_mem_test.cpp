@@ -1,5 +1,6 @@
 #include "sdk/core/memory/utils_mem.h"
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <thread>
