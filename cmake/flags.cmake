@@ -1,6 +1,9 @@
 # Flags that hold for all code, and the sanitiser builds.
 set(YRA_SANITIZE "" CACHE STRING "Sanitisers of this build, as -fsanitize takes them: address,undefined or thread")
 
+if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
+  set(CMAKE_BUILD_TYPE RelWithDebInfo)
+endif()
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O3 -g")
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O3 -g")
 
