@@ -1,11 +1,13 @@
 # Flags that hold for all code, and the sanitiser builds.
 set(YRA_SANITIZE "" CACHE STRING "Sanitisers of this build, as -fsanitize takes them: address,undefined or thread")
 
-if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
-  set(CMAKE_BUILD_TYPE RelWithDebInfo)
-endif()
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O3 -g")
 set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O3 -g")
+# The same flags without a build type. One set here would be unknown to the installation of a project around this one.
+if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
+  string(APPEND CMAKE_CXX_FLAGS " ${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
+  string(APPEND CMAKE_C_FLAGS " ${CMAKE_C_FLAGS_RELWITHDEBINFO}")
+endif()
 
 # A product and a sum are fused only where the code calls std::fma.
 # Nobody asks arithmetic for errno or exception flags; with them, hardly a loop over floats vectorises.
